@@ -43,8 +43,8 @@ public:
 
     void Resize(CSize size) {
         memory.assign(size_t(size.cx) * size.cy, 0);
-        store              = std::make_shared<pixels::PixelStore>();
-        store->layout      = pixels::Layout::Bgr32;
+        store              = std::make_shared<TovixPixels::PixelStore>();
+        store->layout      = TovixPixels::Layout::Bgr32;
         store->width       = size.cx;
         store->height      = size.cy;
         store->bits        = reinterpret_cast<BYTE*>(memory.data());

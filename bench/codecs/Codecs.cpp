@@ -14,8 +14,8 @@
 #include <png.h>
 
 using namespace TovixIMG;
-using pixels::View;
 using TovixGDI::CLtBitmap;
+using TovixPixels::View;
 
 namespace {
 
@@ -28,7 +28,7 @@ volatile BYTE kept; // so that no result is optimised away
 
 // In large pages, like our bitmaps: in small ones the faults would cost the peers more than their work.
 std::shared_ptr<BYTE[]> Fresh(size_t bytes) {
-    const HBITMAP store = pixels::PixelStore::Make(int(bytes), 1, pixels::Layout::Grey8);
+    const HBITMAP store = TovixPixels::PixelStore::Make(int(bytes), 1, TovixPixels::Layout::Grey8);
     return {store, store->bits};
 }
 

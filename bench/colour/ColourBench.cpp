@@ -25,8 +25,9 @@ int main() {
     toPress.SetDestinationProfile(u"default_cmyk.icc", true);
     toScreen.SetLogColSpaceCmyk(u"default_cmyk.icc");
     toScreen.SetDestinationProfile(u"sRGB.icc", false);
-    const bench::BareLcms bareToPress(icm::Srgb(), TYPE_BGR_8, icm::DefaultCmyk(), TYPE_CMYK_8);
-    const bench::BareLcms bareToScreen(icm::DefaultCmyk(), TYPE_CMYK_8, icm::Open(u"sRGB.icc"), TYPE_BGRA_8);
+    const bench::BareLcms bareToPress(TovixICM::Srgb(), TYPE_BGR_8, TovixICM::DefaultCmyk(), TYPE_CMYK_8);
+    const bench::BareLcms bareToScreen(TovixICM::DefaultCmyk(), TYPE_CMYK_8, TovixICM::Open(u"sRGB.icc"),
+                                       TYPE_BGRA_8);
 
     CLtBitmap   photograph(6000, 4000, 24, Kernel::ColourOrder::Bgr);
     CLtBitmap   screen(6000, 4000, 32, Kernel::ColourOrder::Bgr);
@@ -35,10 +36,12 @@ int main() {
     CompareConversion("Convert, 24 megapixels to the press", inks, photograph, toPress, bareToPress);
     CompareConversion("Convert, 24 megapixels of inks to the screen", screen, inks, toScreen, bareToScreen);
 
-    DWORD              word = 0;
-    const pixels::View pixel{
-        .layout = pixels::Layout::Bgr24, .width = 1, .height = 1, .bits = reinterpret_cast<BYTE*>(&word)};
-    const auto million = [&](auto convert) {
+    DWORD                   word = 0;
+    const TovixPixels::View pixel{.layout = TovixPixels::Layout::Bgr24,
+                                  .width  = 1,
+                                  .height = 1,
+                                  .bits   = reinterpret_cast<BYTE*>(&word)};
+    const auto              million = [&](auto convert) {
         return [&word, convert] {
             for (DWORD i = 0; i < 1000000; ++i) {
                 word = i * 16;

@@ -20,7 +20,7 @@ struct IntoSrgb : IColourManager {
     Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(bool, const CString&) const override {
         return {};
     }
-    HPROFILE GetWorkingRGBProfile() const override { return icm::Srgb(); }
+    HPROFILE GetWorkingRGBProfile() const override { return TovixICM::Srgb(); }
 };
 
 void MakeFiles(FilterManager& filters) {

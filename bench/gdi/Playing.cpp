@@ -6,10 +6,10 @@
 
 namespace {
 
-struct Discarding : gdi::Sink {
-    bool Shape(const gdi::State&, const T2DPolyDblCurve&, bool, bool) override { return true; }
-    bool Text(const gdi::State&, const gdi::TextRun&) override { return true; }
-    bool Picture(const gdi::State&, const gdi::Image&) override { return true; }
+struct Discarding : TovixDC::Sink {
+    bool Shape(const TovixDC::State&, const T2DPolyDblCurve&, bool, bool) override { return true; }
+    bool Text(const TovixDC::State&, const TovixDC::TextRun&) override { return true; }
+    bool Picture(const TovixDC::State&, const TovixDC::Image&) override { return true; }
 };
 
 void DrawTriangles(CDC& dc) {
@@ -25,13 +25,13 @@ void DrawTriangles(CDC& dc) {
 
 int main() {
     const CRect page(0, 0, 1920, 960);
-    const auto  recording = gdi::RecordEmf({0, 0, 50800, 25400});
+    const auto  recording = TovixDC::RecordEmf({0, 0, 50800, 25400});
     DrawTriangles(*recording);
-    const HENHMETAFILE file = gdi::FinishEmf(*recording);
+    const HENHMETAFILE file = TovixDC::FinishEmf(*recording);
 
     Discarding nowhere;
-    CDC        pixels(pixels::PixelStore::Make(page.right, page.bottom, pixels::Layout::Bgr32));
+    CDC        pixels(TovixPixels::PixelStore::Make(page.right, page.bottom, TovixPixels::Layout::Bgr32));
     bench::Compare(
-        "playing 100,000 records", [&] { gdi::Play(file, page, nowhere); }, "rasterising them",
+        "playing 100,000 records", [&] { TovixDC::Play(file, page, nowhere); }, "rasterising them",
         [&] { DrawTriangles(pixels); });
 }

@@ -41,13 +41,13 @@ Shape Blob() {
     return shape;
 }
 
-Shape Word(const fonts::FontSize& size) {
+Shape Word(const TovixFonts::FontSize& size) {
     CString text;
     for (int letters = int(Between(3, 9)); letters > 0; --letters)
         text += char16_t(Between('a', 'z'));
     const T2DLtTranslate start(Between(50, 2200), Between(50, 3450));
     T2DPolyDblCurve      outline;
-    for (const fonts::GlyphPlace& glyph : fonts::ShapeText(size, text))
+    for (const TovixFonts::GlyphPlace& glyph : TovixFonts::ShapeText(size, text))
         size.Outline(glyph.glyph, {glyph.x, glyph.y}, start, &outline);
     Shape shape;
     for (const T2DDblCurve& contour : outline.curves)
@@ -141,7 +141,7 @@ void MeasureCoverage() {
     FT_Library library = nullptr;
     if (FT_Init_FreeType(&library) != 0)
         return;
-    const fonts::FontSize tenPoints(LOGFONTW{.lfHeight = -42, .lfFaceName = u"Liberation Serif"});
+    const TovixFonts::FontSize tenPoints(LOGFONTW{.lfHeight = -42, .lfFaceName = u"Liberation Serif"});
     MeasureScene(library, "20,000 small polygons", 20000, [] {
         return Star({Between(40, 2440), Between(40, 3460)}, {Between(5, 30), Between(5, 30)},
                     int(Between(3, 10)));

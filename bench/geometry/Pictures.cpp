@@ -8,14 +8,14 @@
 #include <cairo.h>
 #include <pixman.h>
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
 // Opaque
 View Noise(Layout layout, int width, int height) {
-    const View       view = *pixels::PixelStore::Make(width, height, layout);
+    const View       view = *TovixPixels::PixelStore::Make(width, height, layout);
     std::minstd_rand dice;
     for (int y = 0; y < height; ++y)
         for (ptrdiff_t i = 0; i < view.pitch; ++i)

@@ -7,7 +7,7 @@
 
 namespace {
 
-using pixels::Layout;
+using TovixPixels::Layout;
 
 struct Side {
     HPROFILE        profile;
@@ -18,19 +18,19 @@ struct Side {
 };
 
 void Compare(const std::string& what, const Side& from, const Side& to) {
-    const pixels::View source = *pixels::PixelStore::Make(6000, 4000, from.layout);
-    const pixels::View target = *pixels::PixelStore::Make(6000, 4000, to.layout);
+    const TovixPixels::View source = *TovixPixels::PixelStore::Make(6000, 4000, from.layout);
+    const TovixPixels::View target = *TovixPixels::PixelStore::Make(6000, 4000, to.layout);
     bench::FillLikePhotograph(source);
 
     const HTRANSFORM ours =
-        icm::Make(from.profile, to.profile, nullptr, LCS_GM_IMAGES, USE_RELATIVE_COLORIMETRIC);
+        TovixICM::Make(from.profile, to.profile, nullptr, LCS_GM_IMAGES, USE_RELATIVE_COLORIMETRIC);
     const bench::BareLcms theirs(from.profile, from.engineFormat, to.profile, to.engineFormat);
     for (const int threads : {1, Kernel::GetNumberOfCPUsWithAffinity()})
         bench::Compare(
             what + ", threads: " + std::to_string(threads),
             [&] {
-                icm::Bitmap(ours, source.bits, from.Format(), source.width, source.height, source.pitch,
-                            target.bits, to.Format(), target.pitch);
+                TovixICM::Bitmap(ours, source.bits, from.Format(), source.width, source.height, source.pitch,
+                                 target.bits, to.Format(), target.pitch);
             },
             "lcms2", [&] { theirs(target, source); }, threads);
 }
@@ -38,10 +38,10 @@ void Compare(const std::string& what, const Side& from, const Side& to) {
 } // namespace
 
 int main() {
-    const Side screen{icm::Srgb(), Layout::Bgr32, TYPE_BGRA_8};
-    const Side wide{icm::Open(u"WideGamutRGB.icc"), Layout::Bgr24, TYPE_BGR_8};
+    const Side screen{TovixICM::Srgb(), Layout::Bgr32, TYPE_BGRA_8};
+    const Side wide{TovixICM::Open(u"WideGamutRGB.icc"), Layout::Bgr24, TYPE_BGR_8};
     const Side deep{wide.profile, Layout::Rgb48, TYPE_RGB_16};
-    const Side press{icm::DefaultCmyk(), Layout::Cmyk32, TYPE_CMYK_8};
+    const Side press{TovixICM::DefaultCmyk(), Layout::Cmyk32, TYPE_CMYK_8};
 
     Compare("RGB to RGB", wide, screen);
     Compare("RGB to CMYK", screen, press);

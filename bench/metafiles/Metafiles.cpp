@@ -126,11 +126,11 @@ int main() {
         cairo_paint(cairo);
     });
 
-    const auto enhanced = gdi::RecordEmf({0, 0, 21000, 29700}),
-               older    = gdi::RecordWmf({0, 0, 8 * size.cx, 8 * size.cy});
+    const auto enhanced = TovixDC::RecordEmf({0, 0, 21000, 29700}),
+               older    = TovixDC::RecordWmf({0, 0, 8 * size.cx, 8 * size.cy});
     Draw(*enhanced, T2DLtScale(96. / 72000));
     Draw(*older, T2DLtScale(8. / unitsPerPixel));
-    const MetafileHandle emf = gdi::FinishEmf(*enhanced), wmf = gdi::FinishWmf(*older);
+    const MetafileHandle emf = TovixDC::FinishEmf(*enhanced), wmf = TovixDC::FinishWmf(*older);
     const auto           document = Record();
 
     const auto compare = [&](const char* what, auto play) {

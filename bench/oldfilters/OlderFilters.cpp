@@ -13,11 +13,11 @@ using namespace bench;
 namespace {
 
 void MeasureAnimation() {
-    const pixels::View scene = test::Photograph(640 + 49 * 8, 480);
-    LeadBitmapList     frames;
+    const TovixPixels::View scene = test::Photograph(640 + 49 * 8, 480);
+    LeadBitmapList          frames;
     for (int i = 0; i < 50; ++i) {
         const CRect window(8 * i, 0, 8 * i + 640, 480);
-        frames.push_back({{TovixIMG::NewPixels({pixels::Layout::Bgr24, 640, 480})}});
+        frames.push_back({{TovixIMG::NewPixels({TovixPixels::Layout::Bgr24, 640, 480})}});
         Kernel::CopyPixels(frames.back().view, scene, &window);
         LTSaveImage(frames.back(), Format(u"frame%02d.bmp", i), Lead::Bmp, -1, 0);
     }

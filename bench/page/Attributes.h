@@ -67,8 +67,8 @@ inline Kernel::CPtr<TovixGDI::CGDIBrush> MakeBrush(const Paint& paint) {
 
 inline Kernel::CPtr<TovixGDI::CBitmap> MakeBitmap(const Picture& picture) {
     if (picture.inks && !picture.pixels.empty()) {
-        const auto         inks = Kernel::MakePtr<TovixGDI::CCMYKBitmap>(picture.width, picture.height, 32);
-        const pixels::View view = inks->GetView();
+        const auto inks = Kernel::MakePtr<TovixGDI::CCMYKBitmap>(picture.width, picture.height, 32);
+        const TovixPixels::View view = inks->GetView();
         for (int y = 0; y < view.height; ++y)
             std::memcpy(view.Row(y), &picture.pixels[y * view.width], 4 * view.width);
         return inks;

@@ -58,9 +58,9 @@ public:
         }
     }
 
-    pixels::View GetPixels() const override {
-        return {pixels::Layout::Bgr32, scene.width, scene.height, cairo_image_surface_get_data(surface.get()),
-                cairo_image_surface_get_stride(surface.get())};
+    TovixPixels::View GetPixels() const override {
+        return {TovixPixels::Layout::Bgr32, scene.width, scene.height,
+                cairo_image_surface_get_data(surface.get()), cairo_image_surface_get_stride(surface.get())};
     }
 
 private:

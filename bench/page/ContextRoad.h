@@ -51,7 +51,7 @@ public:
 
     TovixGDI::CBitmapRC& GetContext() { return context; }
 
-    pixels::View GetPixels() const override { return context.GetBitmap()->GetView(); }
+    TovixPixels::View GetPixels() const override { return context.GetBitmap()->GetView(); }
 
 private:
     void DrawBox(const Item& item) {

@@ -48,7 +48,7 @@ const Entry roads[] = {
 };
 
 // That a fast road also draws the page shows in how little it differs from cairo, in levels a channel.
-double MeanDifference(const pixels::View& a, const pixels::View& b) {
+double MeanDifference(const TovixPixels::View& a, const TovixPixels::View& b) {
     int64_t sum = 0;
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < 4 * a.width; ++x)
@@ -57,7 +57,7 @@ double MeanDifference(const pixels::View& a, const pixels::View& b) {
 }
 
 // Stays the same as long as the pixels do
-unsigned Digest(const pixels::View& view) {
+unsigned Digest(const TovixPixels::View& view) {
     size_t digest = 0;
     for (int y = 0; y < view.height; ++y)
         digest = digest * 31 + std::hash<std::string_view>()({reinterpret_cast<const char*>(view.Row(y)),

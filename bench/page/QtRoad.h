@@ -58,8 +58,8 @@ public:
         }
     }
 
-    pixels::View GetPixels() const override {
-        return {pixels::Layout::Bgr32, scene.width, scene.height, const_cast<BYTE*>(image.constBits()),
+    TovixPixels::View GetPixels() const override {
+        return {TovixPixels::Layout::Bgr32, scene.width, scene.height, const_cast<BYTE*>(image.constBits()),
                 image.bytesPerLine()};
     }
 

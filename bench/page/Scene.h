@@ -77,9 +77,9 @@ class Road {
 public:
     virtual ~Road() = default;
 
-    virtual void         Clear()           = 0; // to white
-    virtual void         Draw()            = 0;
-    virtual pixels::View GetPixels() const = 0;
+    virtual void              Clear()           = 0; // to white
+    virtual void              Draw()            = 0;
+    virtual TovixPixels::View GetPixels() const = 0;
 };
 
 inline T2DDblPoint OnGrid(double x, double y) {

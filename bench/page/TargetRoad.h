@@ -41,7 +41,7 @@ public:
 
     TovixGDI::BitmapRenderTarget& GetTarget() { return target; }
 
-    pixels::View GetPixels() const override { return target.GetBitmap()->GetView(); }
+    TovixPixels::View GetPixels() const override { return target.GetBitmap()->GetView(); }
 
 private:
     static constexpr auto winding = TovixGDI::RenderTargetFillMode::Winding;

@@ -215,7 +215,7 @@ void CompareWithQt(const std::vector<Kernel::CPtr<CLtBitmap>>& photos) {
         writer.setResolution(72);
         QPainter painter(&writer);
         for (const auto& photo : photos) {
-            const pixels::View view = photo->GetView();
+            const TovixPixels::View view = photo->GetView();
             painter.drawImage(QRect(0, 0, 400, 300), QImage(view.Row(0), view.width, view.height,
                                                             int(view.pitch), QImage::Format_RGB32));
             writer.newPage();

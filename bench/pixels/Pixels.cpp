@@ -12,8 +12,8 @@
 #include <cstring>
 
 using namespace TovixGDI;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 

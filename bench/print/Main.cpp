@@ -85,7 +85,7 @@ void MeasurePictures() {
             context->DrawBitmap(&picture, {0, 0, 400'000, 300'000});
         }
     } page;
-    const pixels::View view = page.picture.GetView();
+    const TovixPixels::View view = page.picture.GetView();
     FillLikePhotograph(view);
     page.picture.SetTransparent(false);
     Measure(

@@ -14,8 +14,8 @@
 #include <agg_span_interpolator_linear.h>
 
 using namespace TovixGDI;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 namespace Quality = RenderTargetBitmapQuality;
 
 namespace {

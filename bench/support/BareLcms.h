@@ -19,7 +19,7 @@ public:
         : transform(cmsCreateTransform(Open(from).get(), fromFormat, Open(to).get(), toFormat,
                                        INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_BLACKPOINTCOMPENSATION)) {}
 
-    void operator()(const pixels::View& to, const pixels::View& from) const {
+    void operator()(const TovixPixels::View& to, const TovixPixels::View& from) const {
         ParallelRows(from.height, from.width, [&](int top, int bottom) {
             for (int y = top; y < bottom; ++y)
                 cmsDoTransform(transform.get(), from.Row(y), to.Row(y), from.width);
@@ -28,14 +28,14 @@ public:
 
 private:
     static std::unique_ptr<void, Freeing<cmsCloseProfile>> Open(const HPROFILE& profile) {
-        return {cmsOpenProfileFromMem(icm::Bytes(profile).data(), icm::Bytes(profile).size()), {}};
+        return {cmsOpenProfileFromMem(TovixICM::Bytes(profile).data(), TovixICM::Bytes(profile).size()), {}};
     }
 
     std::unique_ptr<void, Freeing<cmsDeleteTransform>> transform;
 };
 
 // Slow waves with a little grain, as in a photograph
-inline void FillLikePhotograph(const pixels::View& view) {
+inline void FillLikePhotograph(const TovixPixels::View& view) {
     const int size = int(RowBytes(view.layout, 1));
     ParallelRows(view.height, view.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y) {

@@ -94,7 +94,7 @@ void Measure(const Scene& scene) {
 void MeasurePainting() {
     CScreenRC screen;
     screen.SetRect({0, 0, 1280, 800});
-    const HBITMAP window = pixels::PixelStore::Make(1280, 800, pixels::Layout::Bgr32);
+    const HBITMAP window = TovixPixels::PixelStore::Make(1280, 800, TovixPixels::Layout::Bgr32);
     CDC           dc(window);
     const auto    from = screen.GetBitmap()->GetView();
     bench::Compare(

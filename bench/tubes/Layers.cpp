@@ -11,7 +11,7 @@ using namespace TovixGDI;
 int main() {
     const bench::WorkingFolder folder;
     test::Filters              filters;
-    const pixels::View         photo = test::Photograph(3000, 2000);
+    const TovixPixels::View    photo = test::Photograph(3000, 2000);
     CLtBitmap                  bitmap(CSize(3000, 2000), 32);
     Kernel::CopyPixels(bitmap, photo);
 

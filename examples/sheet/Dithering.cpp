@@ -16,7 +16,7 @@ void DrawDithering(CRenderContext& page, const CRect& area) {
     const auto  original = MakeLandscape(InPixels(first));
     page.DrawBitmap(original.get(), first);
 
-    constexpr RGBQUAD blackAndWhite[] = {pixels::ToQuad(RGB(0, 0, 0)), pixels::ToQuad(white)};
+    constexpr RGBQUAD blackAndWhite[] = {TovixPixels::ToQuad(RGB(0, 0, 0)), TovixPixels::ToQuad(white)};
     const struct {
         CString        caption;
         int            bitsPerPixel;

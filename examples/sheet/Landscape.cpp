@@ -127,9 +127,9 @@ BYTE ToLevel(double value) { return BYTE(std::clamp(value, 0.0, 255.0) + 0.5); }
 
 CPtr<CLtBitmap> Paint(CSize size) {
     // Twice as fine as it is wanted: reducing it smooths the edges.
-    CLtBitmap          fine(2 * size.cx, 2 * size.cy, 24, Kernel::ColourOrder::Bgr);
-    const pixels::View view     = fine.GetView();
-    const auto         paintRow = [&](int y) {
+    CLtBitmap               fine(2 * size.cx, 2 * size.cy, 24, Kernel::ColourOrder::Bgr);
+    const TovixPixels::View view     = fine.GetView();
+    const auto              paintRow = [&](int y) {
         BYTE* next = view.Row(y);
         for (int x = 0; x < view.width; ++x) {
             const Light light = Look((x - view.width / 2.0) / view.height, double(y) / view.height);

@@ -32,7 +32,7 @@ void DrawBars(CDC& dc, CPoint origin) {
     std::vector<CPoint> trend;
     for (int left = origin.x + 8; const int height : {46, 78, 62, 104, 132}) {
         dc.SelectObject(trend.size() < 4 ? &plain : &hatched);
-        dc.Draw(gdi::MakeBox(CRect(left, origin.y - height, left + 28, origin.y)), true, true);
+        dc.Draw(TovixDC::MakeBox(CRect(left, origin.y - height, left + 28, origin.y)), true, true);
         trend.emplace_back(left + 14, origin.y - height - 20);
         left += 39;
     }
@@ -49,13 +49,14 @@ void DrawPie(CDC& dc, const CRect& box) {
     for (int i = 0; const COLORREF colour : {blue, gold, coral}) {
         CBrush brush(colour);
         dc.SelectObject(&brush);
-        dc.Draw(gdi::MakeArc(dc.State(), box, rays[i], rays[(i + 1) % 3], gdi::ArcKind::Pie), true, true);
+        dc.Draw(TovixDC::MakeArc(dc.State(), box, rays[i], rays[(i + 1) % 3], TovixDC::ArcKind::Pie), true,
+                true);
         ++i;
     }
 }
 
 void DrawRoundedPicture(CDC& dc, const CRect& box) {
-    const gdi::Region rounded{gdi::MakeRoundBox(box, {28, 28})};
+    const TovixDC::Region rounded{TovixDC::MakeRoundBox(box, {28, 28})};
     dc.SaveDC();
     dc.SelectClipRgn(&rounded, RGN_AND);
     dc.Stretch(box, MakeLandscape(box.Size())->GetHBITMAP(), CRect(CPoint(), box.Size()));
@@ -81,9 +82,9 @@ std::vector<BYTE> RecordScene(CSize pixels) {
     const CRect   frame(0, 0, MulDiv(pixels.cx, frameUnitsPerInch, dpi),
                         MulDiv(pixels.cy, frameUnitsPerInch, dpi));
 
-    const auto recorder = gdi::RecordEmf(frame);
+    const auto recorder = TovixDC::RecordEmf(frame);
     DrawScene(*recorder);
-    return gdi::Bits(gdi::FinishEmf(*recorder));
+    return TovixDC::Bits(TovixDC::FinishEmf(*recorder));
 }
 
 CPtr<CLtBitmap> MakeCanvas(CSize pixels) {
@@ -101,7 +102,7 @@ CPtr<CLtBitmap> DrawDirectly(CSize size) {
 
 CPtr<CLtBitmap> Play(const HENHMETAFILE& metafile, CSize size) {
     const auto canvas = MakeCanvas(size);
-    Require(metafile && gdi::Play(metafile, CRect(CPoint(), size), *canvas->GetBitmapDC()->Sink()),
+    Require(metafile && TovixDC::Play(metafile, CRect(CPoint(), size), *canvas->GetBitmapDC()->Sink()),
             "the metafile could not be played");
     return canvas;
 }
@@ -116,7 +117,7 @@ void DrawMetafile(CRenderContext& page, const CRect& area) {
     const CSize size = InPixels(left);
     page.DrawBitmap(Once(left, [&] { return DrawDirectly(size); }).get(), left);
 
-    const HENHMETAFILE metafile = Once(area, [&] { return gdi::OpenEmf(RecordScene(size)); });
+    const HENHMETAFILE metafile = Once(area, [&] { return TovixDC::OpenEmf(RecordScene(size)); });
     const auto         played   = Once(area, [&] { return Play(metafile, size); });
     page.DrawBitmap(
         played.get(),

@@ -156,12 +156,12 @@ std::vector<BYTE> MakeWindowsMetafile(CRenderer& page) {
     CRect window;
     int   dpi = 0;
     CWindowsMetaFileRC::CalculateDevRect(&window, &dpi, paper, 72000);
-    const auto         recording = gdi::RecordWmf(window);
+    const auto         recording = TovixDC::RecordWmf(window);
     CWindowsMetaFileRC context;
     Require(context.InitOnDC(recording.get(), window, dpi, 2 * dotsPerInch, paper),
             "there is no render context for a metafile");
     Render(context, page, Destination::Screen);
-    return gdi::Bits(gdi::FinishWmf(*recording), true, &window, dpi);
+    return TovixDC::Bits(TovixDC::FinishWmf(*recording), true, &window, dpi);
 }
 
 void WriteMovie(const std::string& path, int firstPage, int lastPage, const CString& script) {

@@ -21,18 +21,18 @@ void DrawFigure(CDC& dc, COLORREF colour, const T2DPolyDblCurve& figure) {
 }
 
 T2DPolyDblCurve MakePolygon(std::initializer_list<CPoint> corners) {
-    return gdi::MakeShape(gdi::MakeFigure(corners, true));
+    return TovixDC::MakeShape(TovixDC::MakeFigure(corners, true));
 }
 
 void RecordClipArt(CMetafile& picture) {
     auto dc = picture.CreateDCW(clipArtBox, 1440, {}, {}, true);
     CPen outline(PS_SOLID, 24, ink);
     dc->SelectObject(&outline);
-    DrawFigure(*dc, gold, gdi::MakeRoundBox(CRect(2800, 200, 3600, 1000), {800, 800}));
+    DrawFigure(*dc, gold, TovixDC::MakeRoundBox(CRect(2800, 200, 3600, 1000), {800, 800}));
     DrawFigure(*dc, white, MakePolygon({{1700, 150}, {1700, 1600}, {700, 1600}}));
     DrawFigure(*dc, coral, MakePolygon({{1850, 350}, {2750, 1600}, {1850, 1600}}));
     DrawFigure(*dc, blue, MakePolygon({{500, 1720}, {3000, 1720}, {2600, 2150}, {900, 2150}}));
-    DrawFigure(*dc, teal, gdi::MakeRoundBox(CRect(100, 2050, 3900, 2500), {400, 400}));
+    DrawFigure(*dc, teal, TovixDC::MakeRoundBox(CRect(100, 2050, 3900, 2500), {400, 400}));
 
     const LOGFONTW face{.lfHeight = -300, .lfWeight = FW_BOLD, .lfFaceName = u"Liberation Sans"};
     CFont          font;

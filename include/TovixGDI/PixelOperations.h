@@ -1,6 +1,6 @@
 // Operations on the pixels of bitmaps: conversion and dithering between all layouts, palettes, keys and
 // masks, mirrors and turns, sampling, and the mapper between colours and inks. Where a function takes a
-// pixels::View, any bitmap may be passed. The target always comes first.
+// TovixPixels::View, any bitmap may be passed. The target always comes first.
 #pragma once
 
 #include "platform/pixels/PixelServices.h"

@@ -11,8 +11,8 @@
 
 namespace TovixIMG {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -41,14 +41,14 @@ public:
     explicit BmpReader(Bytes bytes) : packed(IsFile(bytes) ? bytes.subspan(fileHeaderSize) : bytes) {
         const size_t stated = IsFile(bytes) ? NumberAt(bytes, rowsOffsetAt) : 0;
         const bool   usable = stated >= fileHeaderSize + NumberAt(packed, 0);
-        const size_t offset = usable ? stated - fileHeaderSize : pixels::DibRowsOffset(packed);
+        const size_t offset = usable ? stated - fileHeaderSize : TovixPixels::DibRowsOffset(packed);
         rows                = packed.subspan(std::min(offset, packed.size()));
     }
 
     bool ReadHeader(Header& header) override {
-        pixels::PixelStore shape = pixels::DescribeDib(packed);
-        header.width             = shape.width;
-        header.height            = shape.height;
+        TovixPixels::PixelStore shape = TovixPixels::DescribeDib(packed);
+        header.width                  = shape.width;
+        header.height                 = shape.height;
         header.layout =
             !shape.alphaCounts || Describe(shape.layout).bitsPerPixel == 16 ? Layout::Bgr24 : shape.layout;
         header.palette     = std::move(shape.palette);
@@ -65,7 +65,7 @@ public:
     }
 
     bool ReadPixels(const View& view) override {
-        const HBITMAP store = rows.empty() ? nullptr : pixels::PixelStore::FromDib(packed, rows, false);
+        const HBITMAP store = rows.empty() ? nullptr : TovixPixels::PixelStore::FromDib(packed, rows, false);
         if (!store || !Kernel::CopyPixels(view, *store))
             return false;
         if (Describe(store->layout).bitsPerPixel == 16)
@@ -96,10 +96,11 @@ private:
     std::vector<BYTE> Write(const Picture& picture, const ImportLib::ExportOptions&) const override {
         const CSize       resolution(picture.xResolution, picture.yResolution);
         std::vector<BYTE> file =
-            pixels::ToDib(picture.view, fileHeaderSize, pixels::ToDotsPerMetre(resolution));
+            TovixPixels::ToDib(picture.view, fileHeaderSize, TovixPixels::ToDotsPerMetre(resolution));
         if (file.empty())
             return file;
-        const size_t rowsOffset = fileHeaderSize + pixels::DibRowsOffset(Bytes(file).subspan(fileHeaderSize));
+        const size_t rowsOffset =
+            fileHeaderSize + TovixPixels::DibRowsOffset(Bytes(file).subspan(fileHeaderSize));
 
         ByteWriter header;
         header.U8('B').U8('M').U32(file.size()).U32(0).U32(rowsOffset);

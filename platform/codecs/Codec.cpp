@@ -15,8 +15,8 @@
 namespace TovixIMG {
 
 using namespace ImportLib;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -76,9 +76,9 @@ bool ReadAndConvert(Reader& reader, Picture stored, const View& to, int halvings
 // An ICC profile names its colour model at a fixed place.
 bool Fits(const Kernel::RefRawData& profile, Layout layout) {
     constexpr size_t       headerSize = 128, modelAt = 16;
-    const std::string_view model = IsInk(layout)                                   ? "CMYK"
-                                   : Describe(layout).model == pixels::Model::Grey ? "GRAY"
-                                                                                   : "RGB ";
+    const std::string_view model = IsInk(layout)                                        ? "CMYK"
+                                   : Describe(layout).model == TovixPixels::Model::Grey ? "GRAY"
+                                                                                        : "RGB ";
     return profile.GetSize() >= headerSize &&
            std::equal(model.begin(), model.end(), profile.GetData() + modelAt);
 }

@@ -19,11 +19,11 @@ class Reader;
 class Codec {
 public:
     struct Format {
-        GUID                            id;
-        const char16_t*                 extensions; // between commas, the usual one first
-        ImportLib::ExportCaps           caps;
-        std::span<const pixels::Layout> layouts;           // that Write takes; none: it only reads
-        bool                            keepsKeys = false; // a transparent grey or colour
+        GUID                                 id;
+        const char16_t*                      extensions; // between commas, the usual one first
+        ImportLib::ExportCaps                caps;
+        std::span<const TovixPixels::Layout> layouts;           // that Write takes; none: it only reads
+        bool                                 keepsKeys = false; // a transparent grey or colour
     };
 
     // Null: there is none.

@@ -8,7 +8,7 @@
 
 namespace TovixIMG {
 
-using pixels::View;
+using TovixPixels::View;
 
 namespace {
 
@@ -22,18 +22,19 @@ bool ConvertLabAs(const View& view, LabAxes axes) {
     constexpr int full = sizeof(Colour) == 8 ? 0xFFFF : 0xFF, half = (full + 1) / 2;
     const int     sign     = axes == LabAxes::Signed ? half : 0;
     const auto    toLinear = [](double f) { return f > 6. / 29 ? f * f * f : (f - 4. / 29) * 108 / 841; };
-    return pixels::ColourPass<Colour>(view, view, [&](Colour* colours, int count, int, int) {
+    return TovixPixels::ColourPass<Colour>(view, view, [&](Colour* colours, int count, int, int) {
         for (Colour& colour : std::span(colours, count)) {
             const auto axis = [&](int k) {
-                return (int(pixels::Channel(colour, k) ^ sign) - half) * 128. / half;
+                return (int(TovixPixels::Channel(colour, k) ^ sign) - half) * 128. / half;
             };
-            const double f = (pixels::Channel(colour, 0) * 100. / full + 16) / 116;
+            const double f = (TovixPixels::Channel(colour, 0) * 100. / full + 16) / 116;
             const double x = 0.95047 * toLinear(f + axis(1) / 500), y = toLinear(f),
                          z = 1.08883 * toLinear(f - axis(2) / 200);
-            colour = pixels::Pack<Colour>(EncodeLight(3.2404542 * x - 1.5371385 * y - 0.4985314 * z, full),
+            colour =
+                TovixPixels::Pack<Colour>(EncodeLight(3.2404542 * x - 1.5371385 * y - 0.4985314 * z, full),
                                           EncodeLight(-0.9692660 * x + 1.8760108 * y + 0.0415560 * z, full),
                                           EncodeLight(0.0556434 * x - 0.2040259 * y + 1.0572252 * z, full),
-                                          pixels::Channel(colour, 3));
+                                          TovixPixels::Channel(colour, 3));
         }
     });
 }
@@ -41,8 +42,8 @@ bool ConvertLabAs(const View& view, LabAxes axes) {
 } // namespace
 
 void ConvertLab(const View& view, LabAxes axes) {
-    pixels::WithWorkingColour(view, view,
-                              [&]<class Colour>(Colour) { return ConvertLabAs<Colour>(view, axes); });
+    TovixPixels::WithWorkingColour(view, view,
+                                   [&]<class Colour>(Colour) { return ConvertLabAs<Colour>(view, axes); });
 }
 
 void ConvertLinearLight(const View& view) {

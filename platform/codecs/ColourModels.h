@@ -7,8 +7,8 @@ namespace TovixIMG {
 
 // Lightness stands where red will, with a* and b* behind it. Its white becomes that of sRGB.
 enum class LabAxes { Signed, Offset }; // by half their range
-void ConvertLab(const pixels::View&, LabAxes);
+void ConvertLab(const TovixPixels::View&, LabAxes);
 
-void ConvertLinearLight(const pixels::View&); // of 16 bits a channel
+void ConvertLinearLight(const TovixPixels::View&); // of 16 bits a channel
 
 } // namespace TovixIMG

@@ -6,7 +6,7 @@
 
 namespace TovixIMG {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 View NewPixels(const View& shape) {
     const HBITMAP store = PixelStore::Make(shape.width, shape.height, shape.layout, false, shape.palette);

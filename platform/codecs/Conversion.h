@@ -7,22 +7,22 @@
 namespace TovixIMG {
 
 // The same colours with alpha, and without
-pixels::Layout WithAlpha(pixels::Layout);
-pixels::Layout WithoutAlpha(pixels::Layout);
+TovixPixels::Layout WithAlpha(TovixPixels::Layout);
+TovixPixels::Layout WithoutAlpha(TovixPixels::Layout);
 
 // So many rows of a view, from the top one given
-pixels::View RowsOf(pixels::View, int top, int count);
+TovixPixels::View RowsOf(TovixPixels::View, int top, int count);
 
 // How long a palette must be so that no pixel, nor the transparent index, points beyond it
-int CountEntries(const pixels::View&);
+int CountEntries(const TovixPixels::View&);
 
-void Demultiply(const pixels::View&); // undoes the product of the colours with their alpha
+void Demultiply(const TovixPixels::View&); // undoes the product of the colours with their alpha
 
 // Most programs that store a fourth byte leave it 0 and mean nothing by it: such a picture becomes opaque.
-void MendUnusedAlpha(const pixels::View&);
+void MendUnusedAlpha(const TovixPixels::View&);
 
 // A target with alpha gets the transparency as it is seen, that of a key colour too.
-void CopyAsSeen(const pixels::View& to, const Picture& from);
+void CopyAsSeen(const TovixPixels::View& to, const Picture& from);
 
 ImportLib::Info DescribePicture(const Picture&); // its size, resolution and kind of pixels
 
@@ -30,10 +30,10 @@ ImportLib::Info DescribePicture(const Picture&); // its size, resolution and kin
 Picture PlanImport(const Picture& stored, const ImportLib::ImportOptions&, int halvings);
 
 // Fills the planned picture from one that is 2 ^ halvings times as large, or a little larger.
-void Import(const pixels::View& to, const Picture& from, int halvings, const ImportLib::ImportOptions&);
+void Import(const TovixPixels::View& to, const Picture& from, int halvings, const ImportLib::ImportOptions&);
 
 // The layout in which a format writes the picture, and the picture in it. The view is empty without memory.
-pixels::Layout PlanExport(const Picture&, const Codec::Format&, const ImportLib::ExportOptions&);
-Picture        Export(const Picture&, const Codec::Format&, const ImportLib::ExportOptions&);
+TovixPixels::Layout PlanExport(const Picture&, const Codec::Format&, const ImportLib::ExportOptions&);
+Picture             Export(const Picture&, const Codec::Format&, const ImportLib::ExportOptions&);
 
 } // namespace TovixIMG

@@ -4,7 +4,7 @@
 
 namespace TovixIMG {
 
-using namespace pixels;
+using namespace TovixPixels;
 using ImportLib::ExportOptions;
 
 namespace {

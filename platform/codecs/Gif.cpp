@@ -13,8 +13,8 @@
 namespace TovixIMG {
 
 using ImportLib::ImportOptions;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -123,7 +123,7 @@ private:
     bool ReadFrameHeader() {
         if (DGifGetImageDesc(gif) != GIF_OK || Place().IsRectEmpty())
             return false;
-        const auto greys = pixels::GreyPalette(8);
+        const auto greys = TovixPixels::GreyPalette(8);
         palette.assign(greys.begin(), greys.end());
         if (const ColorMapObject* map = gif->Image.ColorMap ? gif->Image.ColorMap : gif->SColorMap) {
             palette.assign(std::max(map->ColorCount, control.TransparentColor + 1), {});

@@ -6,7 +6,7 @@
 
 namespace TovixIMG {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 namespace {
 

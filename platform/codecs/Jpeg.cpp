@@ -15,8 +15,8 @@ namespace TovixIMG {
 
 using namespace std::string_view_literals;
 using ImportLib::ExportOptions;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 

@@ -11,8 +11,8 @@
 namespace TovixIMG {
 
 using ImportLib::ExportOptions;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -59,7 +59,7 @@ Stream OpenStream(File& file) {
 
 // Where a component lies in a pixel: colours are stored blue first.
 int ChannelOf(int component, Layout layout) {
-    return Describe(layout).model == pixels::Model::Bgr && component < 3 ? 2 - component : component;
+    return Describe(layout).model == TovixPixels::Model::Bgr && component < 3 ? 2 - component : component;
 }
 
 int CountChannels(Layout layout) { return Describe(layout).bitsPerPixel / Describe(layout).bitsPerChannel; }

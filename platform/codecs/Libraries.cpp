@@ -13,7 +13,7 @@
 namespace TovixIMG {
 
 using Kernel::CBaseBitmap;
-using pixels::View;
+using TovixPixels::View;
 
 namespace {
 
@@ -30,9 +30,9 @@ View CreateLike(CBaseBitmap& bitmap, const View& shape) {
 
 // Bitmaps take alpha that is 0 everywhere for none. In a file it means what it says.
 bool ShowsThrough(const View& view) {
-    pixels::Colour32 first;
+    TovixPixels::Colour32 first;
     ReadAsSeen(view, 0, 0, 1, &first);
-    return pixels::Channel(first, 3) < 255 || Kernel::IsAlphaTransparent(view);
+    return TovixPixels::Channel(first, 3) < 255 || Kernel::IsAlphaTransparent(view);
 }
 
 void TakeDescription(CBaseBitmap& bitmap, const Picture& picture) {
@@ -113,7 +113,7 @@ bool LoadBitmap(const Codec& codec, Bytes file, CBaseBitmap* bitmap, const Impor
     if (picture)
         TakeDescription(*bitmap, *picture);
     else if (created)
-        CreateLike(*bitmap, {pixels::Layout::Bgr24});
+        CreateLike(*bitmap, {TovixPixels::Layout::Bgr24});
     if (picture && loss)
         *loss = picture->loss;
     return picture.has_value();

@@ -10,8 +10,8 @@
 
 namespace TovixIMG {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -108,7 +108,7 @@ private:
             packed         = packed.first(packed.size() - lastPaletteSize);
             return;
         }
-        header.palette.assign(pixels::GreyPalette(8).begin(), pixels::GreyPalette(8).end());
+        header.palette.assign(TovixPixels::GreyPalette(8).begin(), TovixPixels::GreyPalette(8).end());
         if (needed)
             packed = {};
     }

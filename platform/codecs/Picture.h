@@ -10,7 +10,7 @@ namespace TovixIMG {
 
 // Pixels, and what bitmaps and files both keep beside them
 struct Picture {
-    pixels::View view;
+    TovixPixels::View view;
 
     // Transparent wherever it stands. Only for views that have no transparency of their own.
     std::optional<COLORREF> keyColour;
@@ -34,8 +34,8 @@ struct Frame : Picture {
 
 // Gives memory for a view that has none yet. An answer in another layout or palette is converted into; an
 // empty one refuses.
-using Allocator = std::function<pixels::View(const pixels::View& shape)>;
+using Allocator = std::function<TovixPixels::View(const TovixPixels::View& shape)>;
 
-pixels::View NewPixels(const pixels::View& shape); // zeros, kept by the view
+TovixPixels::View NewPixels(const TovixPixels::View& shape); // zeros, kept by the view
 
 } // namespace TovixIMG

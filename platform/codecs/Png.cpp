@@ -11,9 +11,9 @@
 namespace TovixIMG {
 
 using ImportLib::ExportOptions;
-using pixels::Layout;
-using pixels::Model;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::Model;
+using TovixPixels::View;
 
 namespace {
 
@@ -109,7 +109,7 @@ private:
             header.layout =
                 grey ? (wide ? Layout::GreyA32 : Layout::GreyA16) : (wide ? Layout::Bgr64 : Layout::Bgr32);
         } else if (grey) {
-            header.layout = pixels::GetLayout(depth, Kernel::ColourOrder::Grey);
+            header.layout = TovixPixels::GetLayout(depth, Kernel::ColourOrder::Grey);
             if (keyed && key->gray < 1 << depth)
                 header.transparentIndex = key->gray;
         } else {
@@ -126,7 +126,7 @@ private:
             header.layout = Layout::Bgr32;
             return;
         }
-        header.layout = pixels::GetLayout(depth, Kernel::ColourOrder::Bgr);
+        header.layout = TovixPixels::GetLayout(depth, Kernel::ColourOrder::Bgr);
         if (clear)
             header.transparentIndex = int(std::ranges::find(opacities, 0) - opacities.begin());
 
@@ -188,10 +188,10 @@ private:
     }
 
     void SetShape() {
-        const pixels::LayoutInfo& layout = Describe(view.layout);
-        const int                 type   = layout.model == Model::Palette ? PNG_COLOR_TYPE_PALETTE
-                                           : layout.model == Model::Grey  ? PNG_COLOR_TYPE_GRAY
-                                                                          : PNG_COLOR_TYPE_RGB;
+        const TovixPixels::LayoutInfo& layout = Describe(view.layout);
+        const int                      type   = layout.model == Model::Palette ? PNG_COLOR_TYPE_PALETTE
+                                                : layout.model == Model::Grey  ? PNG_COLOR_TYPE_GRAY
+                                                                               : PNG_COLOR_TYPE_RGB;
         png_set_IHDR(png, info, view.width, view.height, std::min(layout.bitsPerPixel, layout.bitsPerChannel),
                      type | (layout.alpha ? PNG_COLOR_MASK_ALPHA : 0),
                      options.interlace ? PNG_INTERLACE_ADAM7 : PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_BASE,
@@ -218,7 +218,7 @@ private:
     }
 
     void SetKey() {
-        const RGBQUAD colour = pixels::ToQuad(picture.keyColour.value_or(0));
+        const RGBQUAD colour = TovixPixels::ToQuad(picture.keyColour.value_or(0));
         const WORD    grey   = picture.keyColour ? colour.rgbGreen : WORD(view.transparentIndex);
         png_color_16  key{0, colour.rgbRed, colour.rgbGreen, colour.rgbBlue, grey};
         if (!Describe(view.layout).alpha && picture.HasTransparency())

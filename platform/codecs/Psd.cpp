@@ -19,8 +19,8 @@
 namespace TovixIMG {
 
 using namespace std::string_view_literals;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 

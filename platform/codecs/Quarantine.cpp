@@ -150,7 +150,7 @@ Verdict Attempt(std::span<uint8_t> block, double seconds, const QuarantinedWork&
 // lock that another thread held. That is not the work's fault, so it gets another chance.
 std::shared_ptr<uint8_t> RunQuarantined(size_t bytes, double seconds, const QuarantinedWork& work) {
     const HBITMAP store =
-        bytes <= INT_MAX ? pixels::PixelStore::Make(int(bytes), 1, pixels::Layout::Grey8) : nullptr;
+        bytes <= INT_MAX ? TovixPixels::PixelStore::Make(int(bytes), 1, TovixPixels::Layout::Grey8) : nullptr;
     if (!store)
         return nullptr;
     constexpr int mostAttempts = 4;

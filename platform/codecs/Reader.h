@@ -7,7 +7,7 @@ namespace TovixIMG {
 // What a reader finds before the pixels
 struct Header {
     int                     width = 0, height = 0;
-    pixels::Layout          layout = pixels::Layout::None; // in which they will be read
+    TovixPixels::Layout     layout = TovixPixels::Layout::None; // in which they will be read
     std::vector<RGBQUAD>    palette;
     int                     transparentIndex = -1;
     std::optional<COLORREF> keyColour;
@@ -33,7 +33,8 @@ public:
     // How many of so many halvings the format does by itself. Their sizes are rounded up.
     virtual int Reduce(int /*halvings*/) { return 0; }
 
-    virtual bool ReadPixels(const pixels::View&) = 0; // of the header's layout, and of its size as reduced
+    virtual bool
+    ReadPixels(const TovixPixels::View&) = 0; // of the header's layout, and of its size as reduced
 
     virtual std::string GetLoss() const { return {}; } // of a Picture
 };

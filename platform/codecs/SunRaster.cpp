@@ -11,8 +11,8 @@
 
 namespace TovixIMG {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -65,7 +65,7 @@ public:
             else
                 std::memcpy(view.Row(y), row, size);
         }
-        if (type == RedFirst && Describe(view.layout).model == pixels::Model::Bgr)
+        if (type == RedFirst && Describe(view.layout).model == TovixPixels::Model::Bgr)
             Kernel::SwapColourOrder(view);
         MendUnusedAlpha(view);
         return true;

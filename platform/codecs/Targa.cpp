@@ -11,8 +11,8 @@
 
 namespace TovixIMG {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -103,7 +103,7 @@ public:
             header.palette = {{0, 0, 0}, {255, 255, 255}};
         else if (header.layout == Layout::Pal8)
             for (const RGBQUAD entry : map)
-                header.palette.push_back(pixels::ToQuad(pixels::ToColour(entry)));
+                header.palette.push_back(TovixPixels::ToQuad(TovixPixels::ToColour(entry)));
         map.resize(indices);
 
         header.width  = fields.width;

@@ -11,9 +11,9 @@ namespace TovixIMG {
 
 using namespace std::string_view_literals;
 using ImportLib::ExportOptions;
-using pixels::Layout;
-using pixels::Model;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::Model;
+using TovixPixels::View;
 
 namespace {
 
@@ -30,22 +30,23 @@ View ToFax(const View& view) {
     View                     shape{Layout::Pal1, view.width, view.height};
     shape.palette  = paperAndInk;
     const View fax = NewPixels(shape);
-    pixels::ColourPass<pixels::Colour32>(
+    TovixPixels::ColourPass<TovixPixels::Colour32>(
         fax, view, CommonArea(fax, view),
-        [](pixels::Colour32* colours, int count, int, int) {
-            for (pixels::Colour32& colour : std::span(colours, count)) {
-                const auto level = [&](int i) { return pixels::Channel(colour, i); };
+        [](TovixPixels::Colour32* colours, int count, int, int) {
+            for (TovixPixels::Colour32& colour : std::span(colours, count)) {
+                const auto level = [&](int i) { return TovixPixels::Channel(colour, i); };
                 const bool dark  = Kernel::GreyLevel(level(0), level(1), level(2)) < 128 && level(3) >= 128;
-                colour           = pixels::ToColour(paperAndInk[dark]);
+                colour           = TovixPixels::ToColour(paperAndInk[dark]);
             }
         },
-        pixels::ReadAsSeen<pixels::Colour32>);
+        TovixPixels::ReadAsSeen<TovixPixels::Colour32>);
     return fax;
 }
 
 WORD PhotometricOf(const View& view) {
     if (view.layout == Layout::Pal1 && view.palette.size() == 2) {
-        const COLORREF first = pixels::ToColour(view.palette[0]), second = pixels::ToColour(view.palette[1]);
+        const COLORREF first  = TovixPixels::ToColour(view.palette[0]),
+                       second = TovixPixels::ToColour(view.palette[1]);
         if (std::min(first, second) == 0 && std::max(first, second) == RGB(255, 255, 255))
             return first ? PHOTOMETRIC_MINISWHITE : PHOTOMETRIC_MINISBLACK;
     }
@@ -56,8 +57,8 @@ WORD PhotometricOf(const View& view) {
 }
 
 void SetShape(TIFF* tiff, const View& view, int compression) {
-    const pixels::LayoutInfo& layout = Describe(view.layout);
-    const int                 bits   = std::min(layout.bitsPerPixel, layout.bitsPerChannel);
+    const TovixPixels::LayoutInfo& layout = Describe(view.layout);
+    const int                      bits   = std::min(layout.bitsPerPixel, layout.bitsPerChannel);
     TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, view.width);
     TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, view.height);
     TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, bits);
@@ -105,7 +106,7 @@ bool WriteStrips(TIFF* tiff, const View& view, int64_t bytesEach) {
     View              strip{view.layout, view.width, rows, bytes.data(), pitch};
     strip.palette = view.palette;
     if (Describe(view.layout).model == Model::Bgr)
-        strip.layout = pixels::GetLayout(Describe(view.layout).bitsPerPixel, Kernel::ColourOrder::Rgb);
+        strip.layout = TovixPixels::GetLayout(Describe(view.layout).bitsPerPixel, Kernel::ColourOrder::Rgb);
 
     for (int top = 0, count; top < view.height; top += count) {
         count = std::min(rows, view.height - top);

@@ -11,8 +11,8 @@
 
 namespace TovixIMG {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -158,7 +158,7 @@ private:
             return Layout::None;
         const bool   wide = bits > 8;
         const Layout indices =
-            samples == 1 && !wide ? pixels::GetLayout(bits, Kernel::ColourOrder::Bgr) : Layout::None;
+            samples == 1 && !wide ? TovixPixels::GetLayout(bits, Kernel::ColourOrder::Bgr) : Layout::None;
 
         Layout layout = Layout::None;
         if (photometric == PHOTOMETRIC_PALETTE)
@@ -175,7 +175,7 @@ private:
 
     bool ReadPalette(std::vector<RGBQUAD>& palette) const {
         if (photometric != PHOTOMETRIC_PALETTE) {
-            const auto greys = pixels::GreyPalette(bits);
+            const auto greys = TovixPixels::GreyPalette(bits);
             palette.assign(greys.begin(), greys.end());
             if (photometric == PHOTOMETRIC_MINISWHITE)
                 std::ranges::reverse(palette);
@@ -283,18 +283,18 @@ private:
 
     // None: no layout describes the stored rows.
     Layout StoredLayout(Layout layout) const {
-        const pixels::LayoutInfo& info = Describe(layout);
+        const TovixPixels::LayoutInfo& info = Describe(layout);
         if (inPlanes || IsOffset() || samples != colourSamples + hasAlpha ||
             samples * bits != info.bitsPerPixel)
             return Layout::None;
-        return info.model == pixels::Model::Bgr
-                   ? pixels::GetLayout(info.bitsPerPixel, Kernel::ColourOrder::Rgb)
+        return info.model == TovixPixels::Model::Bgr
+                   ? TovixPixels::GetLayout(info.bitsPerPixel, Kernel::ColourOrder::Rgb)
                    : layout;
     }
 
     void ScatterSamples(const View& view, const View& chunk, const CRect& place, int plane) const {
         const int  channels = colourSamples + hasAlpha;
-        const bool reversed = Describe(view.layout).model == pixels::Model::Bgr;
+        const bool reversed = Describe(view.layout).model == TovixPixels::Model::Bgr;
         for (int sample = plane; sample < (inPlanes ? plane + 1 : channels); ++sample) {
             const int channel = reversed && sample < 3 ? 2 - sample : sample;
             for (int y = 0; y < chunk.height; ++y)

@@ -9,10 +9,10 @@ TOVIX_CLASS_IMPL(TCInterpolater, nullptr, 1)
 
 namespace {
 
-const fields::List<TCInterpolater>& Fields() {
-    using fields::Field;
-    static const fields::List<TCInterpolater> list{Field(&TCInterpolater::position, "position"),
-                                                   Field(&TCInterpolater::hsl, "hsl")};
+const TovixFields::List<TCInterpolater>& Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<TCInterpolater> list{Field(&TCInterpolater::position, "position"),
+                                                        Field(&TCInterpolater::hsl, "hsl")};
     return list;
 }
 

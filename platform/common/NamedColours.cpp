@@ -6,19 +6,19 @@
 
 namespace {
 
-const fields::List<TCPantoneColour>& Fields() {
-    using fields::Field;
+const TovixFields::List<TCPantoneColour>& Fields() {
+    using TovixFields::Field;
     using Colour = TCPantoneColour;
-    static const fields::List<Colour> list{Field(&Colour::pantoneName, "pantoneName"),
-                                           Field(&Colour::hasRGB, "hasRGB"),
-                                           Field(&Colour::process, "process"),
-                                           Field(&Colour::R, "R"),
-                                           Field(&Colour::G, "G"),
-                                           Field(&Colour::B, "B"),
-                                           Field(&Colour::C, "C"),
-                                           Field(&Colour::M, "M"),
-                                           Field(&Colour::Y, "Y"),
-                                           Field(&Colour::K, "K")};
+    static const TovixFields::List<Colour> list{Field(&Colour::pantoneName, "pantoneName"),
+                                                Field(&Colour::hasRGB, "hasRGB"),
+                                                Field(&Colour::process, "process"),
+                                                Field(&Colour::R, "R"),
+                                                Field(&Colour::G, "G"),
+                                                Field(&Colour::B, "B"),
+                                                Field(&Colour::C, "C"),
+                                                Field(&Colour::M, "M"),
+                                                Field(&Colour::Y, "Y"),
+                                                Field(&Colour::K, "K")};
     return list;
 }
 

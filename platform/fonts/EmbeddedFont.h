@@ -14,16 +14,16 @@ public:
     TCEmbeddedFont& operator=(const TCEmbeddedFont&) = delete;
     ~TCEmbeddedFont();
 
-    const fonts::FontFace::Ptr& GetFace() const { return face; } // null: the bytes are no font
+    const TovixFonts::FontFace::Ptr& GetFace() const { return face; } // null: the bytes are no font
 
 private:
-    fonts::FontFace::Ptr face;
+    TovixFonts::FontFace::Ptr face;
 };
 
 constexpr BYTE CLIP_EMBEDDED = 0x80;
 
-namespace fonts {
+namespace TovixFonts {
 
 unsigned CountEmbeddings(); // another number than before: descriptions may have come to mean other faces
 
-} // namespace fonts
+} // namespace TovixFonts

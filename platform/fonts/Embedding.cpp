@@ -7,7 +7,7 @@
 #include <mutex>
 #include <utility>
 
-namespace fonts {
+namespace TovixFonts {
 namespace {
 
 constexpr hb_tag_t cffTag = HB_TAG('C', 'F', 'F', ' ');
@@ -129,4 +129,4 @@ std::vector<BYTE> Subset(const FontFace& face, std::span<const uint32_t> glyphs)
     return {BytesOf(program).begin(), BytesOf(program).end()};
 }
 
-} // namespace fonts
+} // namespace TovixFonts

@@ -6,7 +6,7 @@
 
 // Faces as they go into other files
 
-namespace fonts {
+namespace TovixFonts {
 
 enum class Program {
     Unfit,    // its maker forbids it, or a subset would not show what we draw
@@ -30,4 +30,4 @@ bool FindType1Files(const CString& name, CString& metrics, CString& outlines);
 FontFace::Ptr
     LoadFontFile(std::span<const BYTE>); // its first face, for the caller alone; null: there is none
 
-} // namespace fonts
+} // namespace TovixFonts

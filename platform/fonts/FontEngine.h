@@ -10,7 +10,7 @@
 
 // For the sources of this folder only
 
-namespace fonts {
+namespace TovixFonts {
 
 // How a face that is coded in Unicode reads the codes of the symbol face it stands in for: as letters, by the
 // table of a known face, or not at all, since a wrong letter misleads.
@@ -40,4 +40,4 @@ CString FindType1Metrics(const CString& outlines); // empty: there are none
 
 char32_t FromSymbolCode(Symbols, BYTE code); // 0: none
 
-} // namespace fonts
+} // namespace TovixFonts

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-namespace fonts {
+namespace TovixFonts {
 namespace {
 
 // A table of the font file; what lies beyond its end reads as 0.
@@ -280,4 +280,4 @@ void FontFace::Outline(uint32_t glyph, const T2DLtGeneral& transform, T2DPolyDbl
         std::ranges::transform(contours, contours.begin(), Reversed);
 }
 
-} // namespace fonts
+} // namespace TovixFonts

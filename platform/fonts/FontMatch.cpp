@@ -13,7 +13,7 @@
 #include <mutex>
 #include <set>
 
-namespace fonts {
+namespace TovixFonts {
 namespace {
 
 using Pattern = std::unique_ptr<FcPattern, Freeing<FcPatternDestroy>>;
@@ -256,14 +256,14 @@ FontFace::Ptr LoadFontFile(std::span<const BYTE> file) {
                     Symbols::None);
 }
 
-} // namespace fonts
+} // namespace TovixFonts
 
-TCEmbeddedFont::TCEmbeddedFont(std::span<const BYTE> file) : face(fonts::LoadFontFile(file)) {
+TCEmbeddedFont::TCEmbeddedFont(std::span<const BYTE> file) : face(TovixFonts::LoadFontFile(file)) {
     if (face)
-        fonts::Catalogue::Instance().Embed(face, true);
+        TovixFonts::Catalogue::Instance().Embed(face, true);
 }
 
 TCEmbeddedFont::~TCEmbeddedFont() {
     if (face)
-        fonts::Catalogue::Instance().Embed(face, false);
+        TovixFonts::Catalogue::Instance().Embed(face, false);
 }

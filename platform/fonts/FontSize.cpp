@@ -63,7 +63,7 @@ bool GetValue(std::string_view& text, LOGFONTW& font) {
     return true;
 }
 
-namespace fonts {
+namespace TovixFonts {
 
 FontSize::FontSize(const LOGFONTW& font) : face(FontFace::Match(font)), turn(TurnOf(font)) {
     constexpr int    leastBold     = 600;
@@ -95,4 +95,4 @@ void FontSize::Outline(uint32_t glyph, T2DDblPoint place, const T2DLtGeneral& af
     out->curves.insert(out->curves.end(), bold.curves.begin(), bold.curves.end());
 }
 
-} // namespace fonts
+} // namespace TovixFonts

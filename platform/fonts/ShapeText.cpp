@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace fonts {
+namespace TovixFonts {
 namespace {
 
 // Until they are placed, x and y of glyphs are offsets from the pen.
@@ -210,4 +210,4 @@ CDWordArray NaturalWidths(const FontSize& size, std::u16string_view text, std::s
     return widths;
 }
 
-} // namespace fonts
+} // namespace TovixFonts

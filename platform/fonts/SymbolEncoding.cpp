@@ -1,6 +1,6 @@
 #include "platform/fonts/FontEngine.h"
 
-namespace fonts {
+namespace TovixFonts {
 namespace {
 
 using namespace std::string_view_literals;
@@ -116,4 +116,4 @@ char32_t FromSymbolCode(Symbols symbols, BYTE code) {
     }
 }
 
-} // namespace fonts
+} // namespace TovixFonts

@@ -6,10 +6,10 @@ namespace {
 
 // function(outline in whole units) for each glyph that leaves ink
 template <class Function>
-void ForEachGlyph(const fonts::FontSize& size, std::span<const fonts::GlyphPlace> glyphs,
+void ForEachGlyph(const TovixFonts::FontSize& size, std::span<const TovixFonts::GlyphPlace> glyphs,
                   const T2DLtGeneral& map, Function function) {
     T2DPolyDblCurve exact;
-    for (const fonts::GlyphPlace& place : glyphs) {
+    for (const TovixFonts::GlyphPlace& place : glyphs) {
         exact.curves.clear();
         size.Outline(place.glyph, {place.x, place.y}, map, &exact);
         if (exact.IsEmpty())
@@ -36,7 +36,8 @@ void T2DOutlineTextScaled::GetOutlineApp(T2DPolyPolyCurve* out, CPoint start, co
                                          const CWordArray* glyphs, const CDWordArray* widths,
                                          const T2DLtGeneral* transform, bool) const {
     const T2DLtGeneral map = T2DLtTranslate(start.x, start.y) + (transform ? *transform : T2DLtGeneral());
-    ForEachGlyph(size, fonts::ShapeText(size, text, fonts::AllOf(glyphs), fonts::AllOf(widths)), map,
+    ForEachGlyph(size,
+                 TovixFonts::ShapeText(size, text, TovixFonts::AllOf(glyphs), TovixFonts::AllOf(widths)), map,
                  [&](const Kernel::CPtr<T2DPolyCurve>& outline) { out->Add(outline); });
 }
 
@@ -46,10 +47,11 @@ bool T2DTextOutline::GetOutline(T2DOutline* out, const CString& text, const T2DL
         return false;
     const int          before = out->GetSize();
     const T2DLtGeneral map    = T2DLtScale(1, -1) + (transform ? *transform : T2DLtGeneral());
-    ForEachGlyph(*size, fonts::ShapeText(*size, text), map, [&](const Kernel::CPtr<T2DPolyCurve>& outline) {
-        T2DPolyPolygon polygons;
-        outline->ExpandAdaptive(&polygons, std::max(tolerance, 1));
-        out->Add(std::move(polygons), true);
-    });
+    ForEachGlyph(*size, TovixFonts::ShapeText(*size, text), map,
+                 [&](const Kernel::CPtr<T2DPolyCurve>& outline) {
+                     T2DPolyPolygon polygons;
+                     outline->ExpandAdaptive(&polygons, std::max(tolerance, 1));
+                     out->Add(std::move(polygons), true);
+                 });
     return out->GetSize() > before;
 }

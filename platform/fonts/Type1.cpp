@@ -18,7 +18,7 @@
 #include <utility>
 #include <vector>
 
-namespace fonts {
+namespace TovixFonts {
 namespace {
 
 // Big-endian, as everything in a font file
@@ -317,4 +317,4 @@ Blob RewriteType1(std::string_view file, const CString& path) {
     return rewriter.ReadGlyphs(mostGrowth * file.size()) ? rewriter.Write() : nullptr;
 }
 
-} // namespace fonts
+} // namespace TovixFonts

@@ -2,7 +2,7 @@
 
 #include "platform/gdi/Sink.h"
 
-namespace gdi {
+namespace TovixDC {
 
 // Hands everything on. A context owns its sink; with this one it draws into a sink that it has only borrowed.
 struct BorrowedSink : Sink {
@@ -17,4 +17,4 @@ struct BorrowedSink : Sink {
     Sink& sink;
 };
 
-} // namespace gdi
+} // namespace TovixDC

@@ -3,7 +3,7 @@
 
 // One kind of metafile becomes the other by being played into the other's recorder.
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -82,4 +82,4 @@ HMETAFILE ToWmf(const HENHMETAFILE& file, bool* complete) {
     return recorded ? OpenWmf(Bits(recorded, true, &box, int(frameUnitsPerInch))) : nullptr;
 }
 
-} // namespace gdi
+} // namespace TovixDC

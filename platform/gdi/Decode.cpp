@@ -8,16 +8,16 @@
 
 #include <cstring>
 
-namespace gdi {
+namespace TovixDC {
 
-COLORREF GetMeanColour(const pixels::View& view) {
-    uint64_t                      sums[3] = {};
-    std::vector<pixels::Colour32> row(view.width);
+COLORREF GetMeanColour(const TovixPixels::View& view) {
+    uint64_t                           sums[3] = {};
+    std::vector<TovixPixels::Colour32> row(view.width);
     for (int y = 0; y < view.height; ++y) {
-        pixels::ReadAsSeen(view, 0, y, view.width, row.data());
-        for (const pixels::Colour32 colour : row)
+        TovixPixels::ReadAsSeen(view, 0, y, view.width, row.data());
+        for (const TovixPixels::Colour32 colour : row)
             for (int k = 0; k < 3; ++k)
-                sums[k] += pixels::Channel(colour, k);
+                sums[k] += TovixPixels::Channel(colour, k);
     }
     const auto mean = [&](int k) { return RoundHalfUp(double(sums[k]) / view.width / view.height); };
     return RGB(mean(0), mean(1), mean(2));
@@ -42,12 +42,12 @@ Image Shading::Paint() const {
     for (int i = 0; i < count; ++i) {
         around |= corners[i];
         for (int k = 0; k < 3; ++k)
-            steps = std::max(steps, std::abs(int(pixels::Channel(colours[i], k)) -
-                                             int(pixels::Channel(colours[(i + 1) % count], k))));
+            steps = std::max(steps, std::abs(int(TovixPixels::Channel(colours[i], k)) -
+                                             int(TovixPixels::Channel(colours[(i + 1) % count], k))));
     }
     const CRect   box = kind == Triangle ? around.Get() : CRect(corners[0], corners[1]);
     const CRect   all(0, 0, kind == Down ? 1 : steps, kind == Across ? 1 : steps);
-    const HBITMAP bitmap = pixels::PixelStore::Make(all.right, all.bottom, pixels::Layout::Rgb24);
+    const HBITMAP bitmap = TovixPixels::PixelStore::Make(all.right, all.bottom, TovixPixels::Layout::Rgb24);
     if (!bitmap)
         throw std::bad_alloc();
 
@@ -62,7 +62,7 @@ Image Shading::Paint() const {
         for (int x = 0; x < all.right; ++x) {
             const T2DDblPoint share = toShares.ApplyTo(T2DDblPoint(x + 0.5, y + 0.5));
             for (int k = 0; k < 3; ++k) {
-                const auto level = [&](int i) { return double(pixels::Channel(colours[i], k)); };
+                const auto level = [&](int i) { return double(TovixPixels::Channel(colours[i], k)); };
                 bitmap->bits[y * bitmap->stride + 3 * x + k] = Clamp<BYTE>(
                     level(0) + share.x * (level(1) - level(0)) + share.y * (level(2) - level(0)) + 0.5);
             }
@@ -182,7 +182,7 @@ HBITMAP Decoder::MakeBitmap(std::span<const BYTE> header, std::span<const BYTE> 
         std::memcpy(&info, header.data(), sizeof info);
     if (info.biSize < sizeof info || info.biSize > header.size() || info.biBitCount < 1 ||
         info.biBitCount > 8)
-        return pixels::PixelStore::FromDib(header, rows);
+        return TovixPixels::PixelStore::FromDib(header, rows);
 
     const size_t most                    = size_t(1) << info.biBitCount,
                  entries                 = info.biClrUsed ? std::min<size_t>(info.biClrUsed, most) : most;
@@ -194,7 +194,7 @@ HBITMAP Decoder::MakeBitmap(std::span<const BYTE> header, std::span<const BYTE> 
     const bool                  indexed  = usage == Indices && rest.size() >= rowBytes + 2 * entries;
     if (!indexed &&
         (rest.size() < rowBytes || rest.size() >= rowBytes + 4 * (usage == NoTable ? entries : 1)))
-        return pixels::PixelStore::FromDib(header, rows);
+        return TovixPixels::PixelStore::FromDib(header, rows);
 
     ByteWriter whole;
     ByteReader indices(rest);
@@ -206,8 +206,8 @@ HBITMAP Decoder::MakeBitmap(std::span<const BYTE> header, std::span<const BYTE> 
                                                       : state.backColour;
         whole.U8(colour >> 16).U8(colour >> 8).U8(colour).U8(0);
     }
-    return pixels::PixelStore::FromDib(whole.bytes,
-                                       rows.empty() ? rest.subspan(indexed ? 2 * entries : 0) : rows);
+    return TovixPixels::PixelStore::FromDib(whole.bytes,
+                                            rows.empty() ? rest.subspan(indexed ? 2 * entries : 0) : rows);
 }
 
 void Decoder::SetPatternBrush(std::span<const BYTE> header, std::span<const BYTE> rows) {
@@ -260,4 +260,4 @@ void Decoder::SetRows(std::span<const BYTE> header, std::span<const BYTE> rows, 
     SetPicture(band, rows, inBand, CRect(target, source.Size()), SRCCOPY, true);
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -4,11 +4,11 @@
 #include "platform/gdi/Metafile.h"
 #include "platform/gdi/Shapes.h"
 
-namespace gdi {
+namespace TovixDC {
 
 using Palette = std::vector<COLORREF>;
 
-COLORREF GetMeanColour(const pixels::View&);
+COLORREF GetMeanColour(const TovixPixels::View&);
 
 // Each corner has its colour. Of a box there are two, and the colour runs across it or down.
 struct Shading {
@@ -86,4 +86,4 @@ protected:
     Decoded        op;
 };
 
-} // namespace gdi
+} // namespace TovixDC

@@ -5,21 +5,23 @@
 #include <bit>
 #include <cmath>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
 // Blending records hold colours times alpha; ours are straight.
-void DivideByAlpha(const pixels::View& view) {
-    pixels::ColourPass<pixels::Colour32>(view, view, [](pixels::Colour32* colours, int count, int, int) {
-        for (pixels::Colour32& colour : std::span(colours, count))
-            if (const unsigned alpha = colour >> 24) {
-                const auto straight = [&](int k) {
-                    return std::min((pixels::Channel(colour, k) * 255 + alpha / 2) / alpha, 255u);
-                };
-                colour = pixels::Pack<pixels::Colour32>(straight(0), straight(1), straight(2), alpha);
-            }
-    });
+void DivideByAlpha(const TovixPixels::View& view) {
+    TovixPixels::ColourPass<TovixPixels::Colour32>(
+        view, view, [](TovixPixels::Colour32* colours, int count, int, int) {
+            for (TovixPixels::Colour32& colour : std::span(colours, count))
+                if (const unsigned alpha = colour >> 24) {
+                    const auto straight = [&](int k) {
+                        return std::min((TovixPixels::Channel(colour, k) * 255 + alpha / 2) / alpha, 255u);
+                    };
+                    colour = TovixPixels::Pack<TovixPixels::Colour32>(straight(0), straight(1), straight(2),
+                                                                      alpha);
+                }
+        });
 }
 
 class EmfDecoder : Decoder {
@@ -232,7 +234,7 @@ private:
             const Dib dib = ReadDib();
             SetPatternBrush(dib.header, dib.rows);
             if (op.record == emf::CreateMonoBrush && op.brush.pattern &&
-                op.brush.pattern->layout == pixels::Layout::Pal1)
+                op.brush.pattern->layout == TovixPixels::Layout::Pal1)
                 op.brush.hatch = followsText;
             break;
         }
@@ -570,7 +572,7 @@ private:
         const Dib     dib         = ReadDib();
         const HBITMAP bits        = dib.header.empty() ? nullptr : MakeBitmap(dib.header, dib.rows);
         usage                     = sourceUsage;
-        return {origin, bits && bits->layout == pixels::Layout::Pal1 ? bits : nullptr};
+        return {origin, bits && bits->layout == TovixPixels::Layout::Pal1 ? bits : nullptr};
     }
 
     // Gives the picture alpha by shows(colour, x, y), counted from the corner of its source rectangle.
@@ -579,13 +581,15 @@ private:
         if (op.kind != Op::Picture)
             return;
         op.image.bitmap->alphaCounts = false;
-        const pixels::View from      = op.image.bitmap->GetView();
-        const HBITMAP      kept = pixels::PixelStore::Make(from.width, from.height, pixels::Layout::Rgb32);
+        const TovixPixels::View from = op.image.bitmap->GetView();
+        const HBITMAP           kept =
+            TovixPixels::PixelStore::Make(from.width, from.height, TovixPixels::Layout::Rgb32);
         if (!kept)
             throw std::bad_alloc();
         for (int y = 0; y < from.height; ++y) {
-            auto* const row = reinterpret_cast<pixels::Colour32*>(kept->bits + ptrdiff_t(y) * kept->stride);
-            pixels::ReadAsSeen(from, 0, y, from.width, row);
+            auto* const row =
+                reinterpret_cast<TovixPixels::Colour32*>(kept->bits + ptrdiff_t(y) * kept->stride);
+            TovixPixels::ReadAsSeen(from, 0, y, from.width, row);
             for (int x = 0; x < from.width; ++x)
                 if (!shows(row[x] & 0xFFFFFF, int64_t(x) - op.image.source.left,
                            int64_t(y) - op.image.source.top))
@@ -666,8 +670,8 @@ private:
             KeepPixels([&](COLORREF colour, int64_t, int64_t) { return colour != (operation & 0xFFFFFF); });
         if (!blends || op.kind != Op::Picture)
             return;
-        op.image.opacity             = BYTE(operation >> 16);
-        op.image.alpha               = operation >> 24 & 1 && pixels::Describe(op.image.bitmap->layout).alpha;
+        op.image.opacity = BYTE(operation >> 16);
+        op.image.alpha   = operation >> 24 & 1 && TovixPixels::Describe(op.image.bitmap->layout).alpha;
         op.image.bitmap->alphaCounts = op.image.alpha;
         if (op.image.alpha)
             DivideByAlpha(*op.image.bitmap);
@@ -680,4 +684,4 @@ Decoded Decode(const Emf& file, const Metafile::Record& record, const State& sta
     return EmfDecoder(file, record, state, palette).Run();
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -2,7 +2,7 @@
 #include "platform/gdi/Decode.h"
 #include "platform/gdi/Records.h"
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -316,4 +316,4 @@ Decoded Decode(const Wmf& file, const Metafile::Record& record, const State& sta
     return WmfDecoder(file, record, state, palette).Run();
 }
 
-} // namespace gdi
+} // namespace TovixDC

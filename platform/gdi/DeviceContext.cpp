@@ -40,22 +40,22 @@ struct CDC::Answers {
     std::vector<CPalette*>       savedPalettes;
 };
 
-CDC::CDC() : CDC(nullptr, gdi::Caps()) {}
+CDC::CDC() : CDC(nullptr, TovixDC::Caps()) {}
 CDC::CDC(HBITMAP bitmap) : CDC() { SelectBitmap(std::move(bitmap)); }
 CDC::~CDC() = default;
 
-CDC::CDC(std::unique_ptr<gdi::Sink> output, const gdi::Caps& device)
+CDC::CDC(std::unique_ptr<TovixDC::Sink> output, const TovixDC::Caps& device)
     : m_bPrinting(device.printer), sink(std::move(output)), caps(device),
       answers(std::make_unique<Answers>()) {}
 
-const gdi::State& CDC::State() const { return state; }
-gdi::State&       CDC::State() { return state; }
-gdi::Sink*        CDC::Sink() { return sink.get(); }
+const TovixDC::State& CDC::State() const { return state; }
+TovixDC::State&       CDC::State() { return state; }
+TovixDC::Sink*        CDC::Sink() { return sink.get(); }
 HBITMAP           CDC::Pixels() const { return pixels; }
 bool              CDC::Failed() const { return failed; }
 
 HBITMAP CDC::SelectBitmap(HBITMAP bitmap) {
-    sink = bitmap ? std::make_unique<gdi::PixelSink>(bitmap) : nullptr;
+    sink = bitmap ? std::make_unique<TovixDC::PixelSink>(bitmap) : nullptr;
     return std::exchange(pixels, std::move(bitmap));
 }
 
@@ -74,7 +74,7 @@ int CDC::GetDeviceCaps(int question) const {
                     {PHYSICALOFFSETY, caps.offset.y},
                     {CLIPCAPS, caps.fixedViewport ? toBoxes : toShapes}, // a WMF knows no others
                     {RASTERCAPS, blitsAndStretches},
-                    {BITSPIXEL, pixels ? pixels::Describe(pixels->layout).bitsPerPixel : 32}};
+                    {BITSPIXEL, pixels ? TovixPixels::Describe(pixels->layout).bitsPerPixel : 32}};
     for (const auto& [asked, answer] : all)
         if (asked == question)
             return answer;
@@ -121,12 +121,12 @@ CGdiObject* CDC::SelectObject(CGdiObject* object) {
 }
 
 CGdiObject* CDC::SelectStockObject(int number) {
-    if (CPen pen; (pen.data = gdi::GetStockPen(number)))
+    if (CPen pen; (pen.data = TovixDC::GetStockPen(number)))
         return SelectObject(&pen);
-    if (CBrush brush; (brush.data = gdi::GetStockBrush(number)))
+    if (CBrush brush; (brush.data = TovixDC::GetStockBrush(number)))
         return SelectObject(&brush);
     CFont font;
-    font.data = gdi::GetStockFont(number);
+    font.data = TovixDC::GetStockFont(number);
     return SelectObject(&font);
 }
 
@@ -213,10 +213,10 @@ CSize CDC::SetViewportExt(CSize extent) {
 
 // Clips
 
-int CDC::ChangeClip(gdi::Region region, int mode) {
+int CDC::ChangeClip(TovixDC::Region region, int mode) {
     if (mode < RGN_AND || mode > RGN_COPY)
         return ERROR_REGION;
-    const std::optional<gdi::Clip> combined = gdi::CombineClip(state.clip, std::move(region), mode);
+    const std::optional<TovixDC::Clip> combined = TovixDC::CombineClip(state.clip, std::move(region), mode);
     if (!Keep(combined.has_value()))
         return ERROR_REGION;
     state.clip = *combined;
@@ -224,7 +224,7 @@ int CDC::ChangeClip(gdi::Region region, int mode) {
     return GetClipBox(box);
 }
 
-int CDC::SelectClipRgn(const gdi::Region* region, int mode) {
+int CDC::SelectClipRgn(const TovixDC::Region* region, int mode) {
     if (region)
         return ChangeClip(*region, mode);
     if (mode != RGN_COPY)
@@ -234,19 +234,19 @@ int CDC::SelectClipRgn(const gdi::Region* region, int mode) {
 }
 
 int CDC::IntersectClipRect(const CRect& box) {
-    gdi::Region region{gdi::MakeBox(box)};
+    TovixDC::Region region{TovixDC::MakeBox(box)};
     region.path.Transform(state.ToDevice());
     return ChangeClip(std::move(region), RGN_AND);
 }
 
 int CDC::ExcludeClipRect(const CRect& box) {
-    gdi::Region region{gdi::MakeBox(box)};
+    TovixDC::Region region{TovixDC::MakeBox(box)};
     region.path.Transform(state.ToDevice());
     return ChangeClip(std::move(region), RGN_DIFF);
 }
 
 int CDC::OffsetClipRgn(CSize by) {
-    state.clip = gdi::MoveClip(state.clip, state.ToDevice().ApplyTo(T2DDblSize(by)));
+    state.clip = TovixDC::MoveClip(state.clip, state.ToDevice().ApplyTo(T2DDblSize(by)));
     CRect box;
     return GetClipBox(box);
 }
@@ -261,9 +261,9 @@ int CDC::GetClipBox(CRect& box) const {
     CRect visible(CPoint(), pixels ? CSize(pixels->width, pixels->height) : caps.pixels);
     bool  simple = true;
     if (state.clip)
-        for (const gdi::Region& region : *state.clip) {
+        for (const TovixDC::Region& region : *state.clip) {
             T2DDblRect around;
-            simple = gdi::GetBox(region, around) && simple;
+            simple = TovixDC::GetBox(region, around) && simple;
             visible.IntersectRect(visible, around.Round());
         }
     box = visible.IsRectEmpty() ? CRect() : state.ToDevice().GetInverse().ApplyToMaxRect(visible);

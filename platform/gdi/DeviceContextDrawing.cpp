@@ -15,14 +15,14 @@ bool MakePolygons(const CPoint* points, const int* counts, int polygons, bool cl
     for (const int count : std::span(counts, polygons)) {
         if (count < 0)
             return false;
-        shape.Add(gdi::MakeFigure({points, size_t(count)}, closed));
+        shape.Add(TovixDC::MakeFigure({points, size_t(count)}, closed));
         points += count;
     }
     return true;
 }
 
-std::shared_ptr<const gdi::Brush> MakeSolid(COLORREF colour) {
-    return std::make_shared<const gdi::Brush>(gdi::Brush{.colour = colour});
+std::shared_ptr<const TovixDC::Brush> MakeSolid(COLORREF colour) {
+    return std::make_shared<const TovixDC::Brush>(TovixDC::Brush{.colour = colour});
 }
 
 } // namespace
@@ -60,13 +60,13 @@ bool CDC::WidenPath() {
     const T2DLtGeneral toLogical = state.ToDevice().GetInverse();
     path.Transform(toLogical);
 
-    gdi::Pen pen = *state.pen;
+    TovixDC::Pen pen = *state.pen;
     pen.width = std::max(pen.width, toLogical.ApplyTo(1.0)); // a thinner line would fall between the pixels
-    gdi::State widening = state;
-    widening.pen        = std::make_shared<const gdi::Pen>(std::move(pen));
+    TovixDC::State widening = state;
+    widening.pen            = std::make_shared<const TovixDC::Pen>(std::move(pen));
 
-    gdi::OutlinePen(widening, std::exchange(path, {}), [&](const gdi::Figures& rings) {
-        for (T2DDblCurve& ring : gdi::ToCurves(rings).curves)
+    TovixDC::OutlinePen(widening, std::exchange(path, {}), [&](const TovixDC::Figures& rings) {
+        for (T2DDblCurve& ring : TovixDC::ToCurves(rings).curves)
             path.Add(std::move(ring));
         return path.curves.size() <= mostFigures;
     });
@@ -86,7 +86,7 @@ bool CDC::DrawPath(bool fill, bool stroke) {
         return Paint(shape, state.brush, state.rop2);
     }
     if (pathIsWidened) // the pen must not show the seams between its pieces
-        shape = gdi::Unite({shape, T2DFill::Winding}).value_or(shape);
+        shape = TovixDC::Unite({shape, T2DFill::Winding}).value_or(shape);
     for (T2DDblCurve& figure : shape.curves)
         if (fill && !figure.closed)
             figure.AddClose();
@@ -100,7 +100,7 @@ size_t CDC::DrawAndKeepPath(bool fill, bool stroke) {
     T2DPolyDblCurve kept = path;
     DrawPath(fill, stroke);
     path = std::move(kept);
-    return gdi::CountPoints(path);
+    return TovixDC::CountPoints(path);
 }
 
 bool CDC::FillPath() { return DrawPath(true, false); }
@@ -152,11 +152,11 @@ bool CDC::DrawTo(const T2DPolyDblCurve& given) {
     return drawn;
 }
 
-bool CDC::Paint(const T2DPolyDblCurve& shape, std::shared_ptr<const gdi::Brush> brush, int rop2) {
-    gdi::State painting = state;
-    painting.brush      = std::move(brush);
-    painting.rop2       = rop2;
-    painting.fillMode   = T2DFill::Winding;
+bool CDC::Paint(const T2DPolyDblCurve& shape, std::shared_ptr<const TovixDC::Brush> brush, int rop2) {
+    TovixDC::State painting = state;
+    painting.brush          = std::move(brush);
+    painting.rop2           = rop2;
+    painting.fillMode       = T2DFill::Winding;
     return painting.brush && (!sink || Keep(sink->Shape(painting, shape, true, false)));
 }
 
@@ -169,11 +169,11 @@ CPoint CDC::MoveTo(CPoint point) {
     return std::exchange(state.position, point);
 }
 
-bool CDC::LineTo(CPoint point) { return DrawTo(gdi::MakeShape(gdi::MakeFigure({&point, 1}, false))); }
+bool CDC::LineTo(CPoint point) { return DrawTo(TovixDC::MakeShape(TovixDC::MakeFigure({&point, 1}, false))); }
 
 bool CDC::SetPixelV(CPoint point, COLORREF colour) {
     const T2DLtGeneral toDevice = state.ToDevice();
-    T2DPolyDblCurve    pixel    = gdi::MakeBox(CRect(toDevice.ApplyTo(point), CSize(1, 1)));
+    T2DPolyDblCurve    pixel    = TovixDC::MakeBox(CRect(toDevice.ApplyTo(point), CSize(1, 1)));
     pixel.Transform(toDevice.GetInverse());
     return Paint(pixel, MakeSolid(colour), state.rop2);
 }
@@ -194,47 +194,48 @@ bool CDC::PolyPolygon(const CPoint* points, const int* counts, int polygons) {
 bool CDC::PolyDraw(const CPoint* points, const BYTE* kinds, int count) {
     T2DPolyDblCurve shape;
     return points && kinds && count > 0 &&
-           gdi::MakeFigures({points, size_t(count)}, {kinds, size_t(count)}, state.position, &shape) &&
+           TovixDC::MakeFigures({points, size_t(count)}, {kinds, size_t(count)}, state.position, &shape) &&
            DrawTo(shape);
 }
 
 bool CDC::Arc(const CRect& box, CPoint start, CPoint end) {
-    return Draw(gdi::MakeArc(state, box, start, end, gdi::ArcKind::Open), false, true);
+    return Draw(TovixDC::MakeArc(state, box, start, end, TovixDC::ArcKind::Open), false, true);
 }
 
-bool CDC::InvertRgn(const gdi::Region& region) {
-    gdi::State inverting  = state;
-    inverting.brush       = gdi::GetStockBrush(BLACK_BRUSH);
-    inverting.rop2        = R2_NOT;
-    inverting.fillMode    = region.rule;
-    T2DPolyDblCurve shape = region.path;
+bool CDC::InvertRgn(const TovixDC::Region& region) {
+    TovixDC::State inverting = state;
+    inverting.brush          = TovixDC::GetStockBrush(BLACK_BRUSH);
+    inverting.rop2           = R2_NOT;
+    inverting.fillMode       = region.rule;
+    T2DPolyDblCurve shape    = region.path;
     shape.Transform(state.ToDevice().GetInverse());
     return !sink || Keep(sink->Shape(inverting, shape, true, false));
 }
 
 void CDC::DrawFocusRect(const CRect& box) {
     static const auto dots =
-        std::make_shared<const gdi::Pen>(gdi::Pen{.style = PS_USERSTYLE, .dashes = {1, 1}});
+        std::make_shared<const TovixDC::Pen>(TovixDC::Pen{.style = PS_USERSTYLE, .dashes = {1, 1}});
     if (!sink || box.IsRectEmpty())
         return;
-    gdi::State dotting = state;
-    dotting.pen        = dots;
-    dotting.rop2       = R2_NOT;
-    dotting.backMode   = TRANSPARENT;
-    Keep(sink->Shape(dotting, gdi::MakeBox(CRect(box.left, box.top, box.right - 1, box.bottom - 1)), false,
-                     true));
+    TovixDC::State dotting = state;
+    dotting.pen            = dots;
+    dotting.rop2           = R2_NOT;
+    dotting.backMode       = TRANSPARENT;
+    Keep(sink->Shape(dotting, TovixDC::MakeBox(CRect(box.left, box.top, box.right - 1, box.bottom - 1)),
+                     false, true));
 }
 
 // Pictures
 
 bool CDC::PatBlt(int x, int y, int width, int height, DWORD rop) {
-    return !gdi::UsesSource(rop) &&
-           Paint(gdi::MakeBox(CRect(CPoint(x, y), CSize(width, height))),
-                 gdi::UsesPattern(rop) ? state.brush : gdi::GetStockBrush(BLACK_BRUSH), gdi::ToRop2(rop));
+    return !TovixDC::UsesSource(rop) &&
+           Paint(TovixDC::MakeBox(CRect(CPoint(x, y), CSize(width, height))),
+                 TovixDC::UsesPattern(rop) ? state.brush : TovixDC::GetStockBrush(BLACK_BRUSH),
+                 TovixDC::ToRop2(rop));
 }
 
 bool CDC::BitBlt(int x, int y, int width, int height, CDC* from, int fromX, int fromY, DWORD rop) {
-    if (!gdi::UsesSource(rop))
+    if (!TovixDC::UsesSource(rop))
         return PatBlt(x, y, width, height, rop);
     const CSize size(width, height);
     return from &&
@@ -250,7 +251,7 @@ bool CDC::Stretch(const CRect& target, const HBITMAP& bitmap, const CRect& sourc
     return DrawImage({bitmap, source, target, rop, alpha, opacity});
 }
 
-bool CDC::DrawImage(const gdi::Image& image) {
+bool CDC::DrawImage(const TovixDC::Image& image) {
     if (!image.bitmap || (abortProc && !GoesOn()))
         return false;
     const auto isFlat = [](const CRect& box) { return box.left == box.right || box.top == box.bottom; };

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-gdi::JobSink* CDC::GetJob() { return dynamic_cast<gdi::JobSink*>(sink.get()); }
+TovixDC::JobSink* CDC::GetJob() { return dynamic_cast<TovixDC::JobSink*>(sink.get()); }
 
 bool CDC::GoesOn() {
     if (!failed && abortProc && !abortProc())
@@ -22,7 +22,7 @@ int CDC::EndPage() { return GoesOn() && (!GetJob() || GetJob()->EndPage()) ? 1 :
 int CDC::EndDoc() { return GoesOn() && (!GetJob() || GetJob()->EndDoc()) ? 1 : -1; }
 
 int CDC::AbortDoc() {
-    if (gdi::JobSink* const job = GetJob())
+    if (TovixDC::JobSink* const job = GetJob())
         job->AbortDoc();
     return 1;
 }
@@ -33,8 +33,8 @@ int CDC::SetAbortProc(std::function<bool()> goesOn) {
 }
 
 int CDC::Escape(int code, int size, const void* in, void*) {
-    gdi::JobSink* const job   = GetJob();
-    const auto          isRaw = [&](int which) {
+    TovixDC::JobSink* const job   = GetJob();
+    const auto              isRaw = [&](int which) {
         return job && job->TakesRaw() && (which == PASSTHROUGH || which == POSTSCRIPT_PASSTHROUGH);
     };
     if (code == QUERYESCSUPPORT && in && size >= int(sizeof(int))) {

@@ -8,13 +8,13 @@
 namespace {
 
 // Gives the run one advance for each unit, with the extra spacing; none when all are natural.
-void Space(gdi::TextRun& run, const gdi::State& state, const fonts::FontSize& size) {
+void Space(TovixDC::TextRun& run, const TovixDC::State& state, const TovixFonts::FontSize& size) {
     const bool justified = state.breakExtra && state.breakCount > 0 && run.advances.empty();
     if (run.advances.empty() && !state.charExtra && !justified)
         return;
     const size_t units = run.glyphs.empty() ? run.text.size() : run.glyphs.size();
     if (run.advances.size() < units) {
-        const CDWordArray natural = fonts::NaturalWidths(size, run.text, run.glyphs);
+        const CDWordArray natural = TovixFonts::NaturalWidths(size, run.text, run.glyphs);
         run.advances.insert(run.advances.end(), natural.begin() + run.advances.size(), natural.end());
     }
     run.advances.resize(units);
@@ -73,7 +73,7 @@ CStringArray GetLines(std::u16string_view text, unsigned format, Fits fits) {
 
 bool CDC::ExtTextOut(int x, int y, unsigned options, const CRect* clip, std::u16string_view text,
                      std::span<const DWORD> advances) {
-    gdi::TextRun run{.advances = {advances.begin(), advances.end()}};
+    TovixDC::TextRun run{.advances = {advances.begin(), advances.end()}};
     if (options & ETO_GLYPH_INDEX)
         run.glyphs.assign(text.begin(), text.end());
     else
@@ -88,11 +88,11 @@ bool CDC::ExtTextOutGlyphs(int x, int y, unsigned options, const CRect* clip, st
         {.glyphs = {glyphs.begin(), glyphs.end()}, .advances = {advances.begin(), advances.end()}});
 }
 
-bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, gdi::TextRun run) {
+bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, TovixDC::TextRun run) {
     // Where one axis is mirrored the letters stay upright, but angles run the other way. Sinks get the font
     // as it is seen.
     struct Restorer {
-        gdi::State&                     state;
+        TovixDC::State&                 state;
         std::shared_ptr<const LOGFONTW> font = state.font;
         ~Restorer() { state.font = std::move(font); }
     } const restorer{state};
@@ -103,11 +103,11 @@ bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, gdi::TextRun
         state.font                             = std::make_shared<const LOGFONTW>(seen);
     }
 
-    const fonts::FontSize  size(*state.font);
-    const fonts::FontFace& face = *size.face;
+    const TovixFonts::FontSize  size(*state.font);
+    const TovixFonts::FontFace& face = *size.face;
     Space(run, state, size);
-    run.places   = fonts::ShapeText(size, run.text, run.glyphs, run.advances);
-    double width = run.advances.empty() ? fonts::WidthOf(run.places) : 0;
+    run.places   = TovixFonts::ShapeText(size, run.text, run.glyphs, run.advances);
+    double width = run.advances.empty() ? TovixFonts::WidthOf(run.places) : 0;
     for (const DWORD advance : run.advances)
         width += int32_t(advance);
 
@@ -130,7 +130,7 @@ bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, gdi::TextRun
         return Draw(run.GetOutline(state), true, false);
 
     const auto band = [&](double top, double height) {
-        T2DPolyDblCurve shape = gdi::MakeBox({0, width, top, top + height});
+        T2DPolyDblCurve shape = TovixDC::MakeBox({0, width, top, top + height});
         shape.Transform(toLogical);
         return shape;
     };
@@ -139,10 +139,10 @@ bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, gdi::TextRun
         return Fill(band(-position * size.y, std::max(thickness * size.y, least)), state.textColour);
     };
 
-    bool drawn = !(box && options & ETO_OPAQUE) || Fill(gdi::MakeBox(*box), state.backColour);
+    bool drawn = !(box && options & ETO_OPAQUE) || Fill(TovixDC::MakeBox(*box), state.backColour);
     if (run.places.empty())
         return drawn;
-    const gdi::Clip unclipped = state.clip;
+    const TovixDC::Clip unclipped = state.clip;
     if (box && options & ETO_CLIPPED)
         IntersectClipRect(*box);
     if (state.backMode == OPAQUE)
@@ -159,12 +159,12 @@ bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, gdi::TextRun
 
 int CDC::DrawText(std::u16string_view given, CRect& box, unsigned format) {
     TEXTMETRICW metrics;
-    if (!gdi::GetTextMetrics(*state.font, metrics))
+    if (!TovixDC::GetTextMetrics(*state.font, metrics))
         return 0;
-    const fonts::FontSize size(*state.font);
-    const auto            measure = [&](std::u16string_view line) {
-        return RoundHalfUp(fonts::WidthOf(fonts::ShapeText(size, line)) +
-                                      double(state.charExtra) * line.size());
+    const TovixFonts::FontSize size(*state.font);
+    const auto                 measure = [&](std::u16string_view line) {
+        return RoundHalfUp(TovixFonts::WidthOf(TovixFonts::ShapeText(size, line)) +
+                                           double(state.charExtra) * line.size());
     };
     const CString text = format & DT_NOPREFIX ? CString(given) : WithoutPrefixes(given);
     CStringArray  lines =
@@ -173,7 +173,7 @@ int CDC::DrawText(std::u16string_view given, CRect& box, unsigned format) {
     int widest = 0;
     for (CString& line : lines) {
         if (format & DT_PATH_ELLIPSIS)
-            line = gdi::CompactPath(line, *state.font, box.Width());
+            line = TovixDC::CompactPath(line, *state.font, box.Width());
         widest = std::max(widest, measure(line));
     }
     const int height = Clamp<int>(int64_t(metrics.tmHeight) * int64_t(lines.size()));

@@ -13,7 +13,7 @@ constexpr int QUERYESCSUPPORT = 8, PASSTHROUGH = 19, POSTSCRIPT_PASSTHROUGH = 41
 
 constexpr int RC_BITMAP64 = 8, RC_STRETCHDIB = 0x2000; // of RASTERCAPS
 
-namespace gdi {
+namespace TovixDC {
 
 // A sink with documents and pages. Nothing of a job leaves it before EndDoc, and nothing at all after a
 // failure.
@@ -28,4 +28,4 @@ struct JobSink : Sink {
     virtual bool Raw(std::span<const BYTE>) = 0; // PostScript
 };
 
-} // namespace gdi
+} // namespace TovixDC

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -128,4 +128,4 @@ std::vector<BYTE> Bits(const HMETAFILE& file, bool placeable, const CRect* box, 
 
 std::vector<BYTE> Bits(const HENHMETAFILE& file) { return file ? file->bytes : std::vector<BYTE>(); }
 
-} // namespace gdi
+} // namespace TovixDC

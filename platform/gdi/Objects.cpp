@@ -6,7 +6,7 @@
 #include <cstring>
 #include <utility>
 
-namespace gdi {
+namespace TovixDC {
 
 Pen MarkIfGeometric(Pen pen) {
     if (pen.width != 0 && pen.style & (PS_ENDCAP_MASK | PS_JOIN_MASK))
@@ -42,21 +42,20 @@ std::shared_ptr<const LOGFONTW> GetStockFont(int number) {
     return number == 10 || number == 11 || number == 16 ? fixed : proportional;
 }
 
-} // namespace gdi
+} // namespace TovixDC
 
 CPen::CPen(int style, int width, COLORREF colour)
-    : data(
-          std::make_shared<gdi::Pen>(gdi::MarkIfGeometric({DWORD(style), std::abs(double(width)), colour}))) {
-}
+    : data(std::make_shared<TovixDC::Pen>(
+          TovixDC::MarkIfGeometric({DWORD(style), std::abs(double(width)), colour}))) {}
 
 CPen::CPen(int style, int width, const LOGBRUSH* brush, int dashes, const DWORD* lengths) {
     if (!brush)
         return;
-    gdi::Pen pen{DWORD(brush->lbStyle == BS_NULL ? PS_NULL : style),
-                 style & PS_GEOMETRIC ? std::abs(double(width)) : 0, brush->lbColor};
+    TovixDC::Pen pen{DWORD(brush->lbStyle == BS_NULL ? PS_NULL : style),
+                     style & PS_GEOMETRIC ? std::abs(double(width)) : 0, brush->lbColor};
     if (lengths && dashes > 0)
         pen.dashes.assign(lengths, lengths + dashes);
-    data = std::make_shared<gdi::Pen>(std::move(pen));
+    data = std::make_shared<TovixDC::Pen>(std::move(pen));
 }
 
 bool CPen::CreatePenIndirect(const LOGPEN* pen) {
@@ -88,7 +87,8 @@ bool CBrush::CreateHatchBrush(int hatch, COLORREF colour) {
 
 bool CBrush::CreateBrushIndirect(const LOGBRUSH* brush) {
     if (brush)
-        data = std::make_shared<gdi::Brush>(gdi::Brush{brush->lbStyle, brush->lbHatch, brush->lbColor});
+        data =
+            std::make_shared<TovixDC::Brush>(TovixDC::Brush{brush->lbStyle, brush->lbHatch, brush->lbColor});
     return brush;
 }
 
@@ -147,16 +147,17 @@ unsigned CPalette::GetNearestPaletteIndex(COLORREF colour) const {
     std::vector<RGBQUAD> table;
     for (const PALETTEENTRY& entry : *data)
         table.push_back({entry.peBlue, entry.peGreen, entry.peRed});
-    return pixels::PaletteFinder(table)(colour & 0xFFFFFF);
+    return TovixPixels::PaletteFinder(table)(colour & 0xFFFFFF);
 }
 
 bool CPalette::DeleteObject() { return std::exchange(data, {}) != nullptr; }
 bool CPalette::IsNull() const { return !data; }
 
-bool gdi::CBitmap::CreateBitmap(int width, int height, int planes, int bitsPerPixel, const void* bits) {
-    const pixels::Layout layout =
-        planes == 1 ? pixels::GetLayout(bitsPerPixel, Kernel::ColourOrder::Bgr) : pixels::Layout::None;
-    const HBITMAP made = pixels::PixelStore::Make(width, height, layout);
+bool TovixDC::CBitmap::CreateBitmap(int width, int height, int planes, int bitsPerPixel, const void* bits) {
+    const TovixPixels::Layout layout = planes == 1
+                                           ? TovixPixels::GetLayout(bitsPerPixel, Kernel::ColourOrder::Bgr)
+                                           : TovixPixels::Layout::None;
+    const HBITMAP             made   = TovixPixels::PixelStore::Make(width, height, layout);
     if (!made)
         return false;
     if (bits) {
@@ -169,7 +170,7 @@ bool gdi::CBitmap::CreateBitmap(int width, int height, int planes, int bitsPerPi
     return Attach(made);
 }
 
-bool    gdi::CBitmap::Attach(HBITMAP bitmap) { return (data = std::move(bitmap)) != nullptr; }
-HBITMAP gdi::CBitmap::Detach() { return std::exchange(data, {}); }
-bool    gdi::CBitmap::DeleteObject() { return Detach() != nullptr; }
-bool    gdi::CBitmap::IsNull() const { return !data; }
+bool    TovixDC::CBitmap::Attach(HBITMAP bitmap) { return (data = std::move(bitmap)) != nullptr; }
+HBITMAP TovixDC::CBitmap::Detach() { return std::exchange(data, {}); }
+bool    TovixDC::CBitmap::DeleteObject() { return Detach() != nullptr; }
+bool    TovixDC::CBitmap::IsNull() const { return !data; }

@@ -7,7 +7,7 @@
 #include <numbers>
 #include <numeric>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -216,4 +216,4 @@ void OutlinePen(const State& state, const T2DPolyDblCurve& shape,
     outliner.HandOver();
 }
 
-} // namespace gdi
+} // namespace TovixDC

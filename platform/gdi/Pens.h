@@ -6,7 +6,7 @@
 
 // What a pen leaves along a shape
 
-namespace gdi {
+namespace TovixDC {
 
 inline bool IsNull(const Pen& pen) { return (pen.style & PS_STYLE_MASK) == PS_NULL; }
 
@@ -26,4 +26,4 @@ Figures GetPenTrack(const State&, const T2DPolyDblCurve&);
 // several batches, until `take` answers false.
 void OutlinePen(const State&, const T2DPolyDblCurve&, const std::function<bool(const Figures&)>& take);
 
-} // namespace gdi
+} // namespace TovixDC

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -168,4 +168,4 @@ void PixelGatherer::Add(const PixelSet::Run& run) {
     }
 }
 
-} // namespace gdi
+} // namespace TovixDC

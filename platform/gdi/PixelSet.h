@@ -2,7 +2,7 @@
 
 #include "platform/gdi/Shapes.h"
 
-namespace gdi {
+namespace TovixDC {
 
 // Whole pixels, each in or out: what a shape covers without anti-aliasing. A pixel is in it once, however
 // often it was met, so drawing twice by exclusive-or undoes exactly.
@@ -48,4 +48,4 @@ private:
     size_t                     limit = 1 << 16; // at which they are next joined
 };
 
-} // namespace gdi
+} // namespace TovixDC

@@ -9,12 +9,12 @@
 #include <cmath>
 #include <numeric>
 
-using pixels::Colour32;
-using pixels::runLength;
+using TovixPixels::Colour32;
+using TovixPixels::runLength;
 
 #include <cstring>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -28,12 +28,12 @@ bool IsOnHatch(DWORD hatch, int x, int y) {
 // Changes runs of a view. Raster operations act on stored words, so that exclusive-or undoes in every layout.
 class Painter {
 public:
-    explicit Painter(const pixels::View& pixels)
-        : view(pixels), colourRows(pixels::GetColourRows<Colour32>(view.layout)),
-          storedRows(pixels::GetStoredRows(view.layout)) {}
+    explicit Painter(const TovixPixels::View& pixels)
+        : view(pixels), colourRows(TovixPixels::GetColourRows<Colour32>(view.layout)),
+          storedRows(TovixPixels::GetStoredRows(view.layout)) {}
 
     void Choose(const Brush& brush, COLORREF between) {
-        tile  = brush.pattern ? brush.pattern->GetView() : pixels::View();
+        tile  = brush.pattern ? brush.pattern->GetView() : TovixPixels::View();
         hatch = brush.style == BS_HATCHED ? std::optional(brush.hatch) : std::nullopt;
         front = ToStored(brush.colour);
         back  = between == CLR_NONE ? std::nullopt : std::optional(ToStored(between));
@@ -55,12 +55,12 @@ public:
         for (int i = 0; i < count; ++i) {
             const unsigned alpha = colours[i] >> 24;
             const auto     mix   = [&](int k) {
-                return (pixels::Channel(colours[i], k) * alpha +
-                        pixels::Channel(under[i], k) * (255 - alpha) + 127) /
+                return (TovixPixels::Channel(colours[i], k) * alpha +
+                        TovixPixels::Channel(under[i], k) * (255 - alpha) + 127) /
                        255;
             };
             painted[i] = alpha != 0;
-            colours[i] = pixels::Pack<Colour32>(mix(0), mix(1), mix(2), 0);
+            colours[i] = TovixPixels::Pack<Colour32>(mix(0), mix(1), mix(2), 0);
         }
         ToStored(colours, count, source);
         Combine(x, y, count, SRCCOPY);
@@ -76,9 +76,9 @@ public:
 
 private:
     void ToStored(const Colour32* colours, int count, uint64_t* stored) const {
-        uint64_t     row[runLength];
-        BYTE         alpha[runLength];
-        pixels::View scratch = view;
+        uint64_t          row[runLength];
+        BYTE              alpha[runLength];
+        TovixPixels::View scratch = view;
         std::fill_n(row, count, 0); // packed pixels are merged into what is there
         scratch.bits  = reinterpret_cast<BYTE*>(row);
         scratch.alpha = view.alpha ? alpha : nullptr;
@@ -87,7 +87,7 @@ private:
     }
 
     uint64_t ToStored(COLORREF colour) const {
-        if (pixels::IsPalette(view.layout) && colour >> 24 == PALETTEINDEX(0) >> 24)
+        if (TovixPixels::IsPalette(view.layout) && colour >> 24 == PALETTEINDEX(0) >> 24)
             return colour & 0xFF;
         uint64_t stored;
         colour &= 0xFFFFFF;
@@ -105,7 +105,7 @@ private:
                 xs[i] = (x + i) % tile.width;
                 ys[i] = y % tile.height;
             }
-            pixels::GatherAsSeen(tile, xs, ys, count, colours);
+            TovixPixels::GatherAsSeen(tile, xs, ys, count, colours);
             return ToStored(colours, count, pattern);
         }
         std::fill_n(pattern, count, front);
@@ -135,14 +135,14 @@ private:
             });
     }
 
-    const pixels::WritableView          view;
-    const pixels::ColourRows<Colour32>& colourRows;
-    const pixels::StoredRows&           storedRows;
-    const uint64_t                      colourBits = ~storedRows.alpha &
-                                ~uint64_t(0) >> (64 - pixels::Describe(view.layout).bitsPerPixel);
+    const TovixPixels::WritableView          view;
+    const TovixPixels::ColourRows<Colour32>& colourRows;
+    const TovixPixels::StoredRows&           storedRows;
+    const uint64_t                           colourBits = ~storedRows.alpha &
+                                ~uint64_t(0) >> (64 - TovixPixels::Describe(view.layout).bitsPerPixel);
 
     // The chosen brush, its colours as they are stored
-    pixels::View            tile;
+    TovixPixels::View       tile;
     std::optional<DWORD>    hatch;
     uint64_t                front = 0;
     std::optional<uint64_t> back;
@@ -215,9 +215,9 @@ PixelSet GetWidePenPixels(const State& state, const T2DPolyDblCurve& shape, cons
     return covered.Finish();
 }
 
-HBITMAP MakeCopy(const pixels::PixelStore& store) {
+HBITMAP MakeCopy(const TovixPixels::PixelStore& store) {
     const HBITMAP copy =
-        pixels::PixelStore::Make(store.width, store.height, store.layout, false, store.palette);
+        TovixPixels::PixelStore::Make(store.width, store.height, store.layout, false, store.palette);
     if (copy) {
         Kernel::CopyPixels(*copy, store);
         copy->alphaCounts = store.alphaCounts;
@@ -226,7 +226,7 @@ HBITMAP MakeCopy(const pixels::PixelStore& store) {
 }
 
 // How a back buffer reaches its window
-void CopyThreeBytesOfFour(const pixels::View& target, const CRect& to, const pixels::View& source,
+void CopyThreeBytesOfFour(const TovixPixels::View& target, const CRect& to, const TovixPixels::View& source,
                           CPoint from) {
     using Words     = uint32_t __attribute__((vector_size(16)));
     const auto copy = [](auto word, BYTE* out, const BYTE* in) {
@@ -261,7 +261,7 @@ PixelSet PixelSink::Clipped(const State& state, PixelSet set) {
 }
 
 bool PixelSink::Shape(const State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) {
-    const pixels::View view = store->GetView();
+    const TovixPixels::View view = store->GetView();
     if (view.IsEmpty())
         return false;
     const T2DLtGeneral toDevice = state.ToDevice();
@@ -289,7 +289,7 @@ bool PixelSink::Shape(const State& state, const T2DPolyDblCurve& shape, bool fil
 }
 
 bool PixelSink::Text(const State& state, const TextRun& run) {
-    const pixels::View view = store->GetView();
+    const TovixPixels::View view = store->GetView();
     if (view.IsEmpty())
         return false;
     constexpr BYTE hardEdges = 3; // of a font's qualities
@@ -316,7 +316,7 @@ bool PixelSink::Picture(const State& state, const Image& given) {
     Image image = given;
     if (image.bitmap && image.bitmap->bits == store->bits) // scrolling: it would read what it has written
         image.bitmap = MakeCopy(*image.bitmap);
-    const pixels::View view = store->GetView();
+    const TovixPixels::View view = store->GetView();
     if (view.IsEmpty() || !image.bitmap)
         return false;
     const PlacedImage placed(image, state.ToDevice());
@@ -326,7 +326,7 @@ bool PixelSink::Picture(const State& state, const Image& given) {
 
     const CPoint shift   = placed.toDevice.ApplyTo(CPoint());
     const bool   blended = placed.view.HasTransparency() || image.opacity != 255;
-    const bool   words   = view.layout == pixels::Layout::Bgr32 || view.layout == pixels::Layout::Rgb32;
+    const bool words = view.layout == TovixPixels::Layout::Bgr32 || view.layout == TovixPixels::Layout::Rgb32;
     if ((image.copiesAlpha || (words && !blended)) && image.rop == SRCCOPY &&
         placed.view.layout == view.layout && placed.toDevice == T2DLtTranslate(shift.x, shift.y)) {
         for (const CRect& to : covered.GetRects()) {
@@ -352,4 +352,4 @@ bool PixelSink::Picture(const State& state, const Image& given) {
     return true;
 }
 
-} // namespace gdi
+} // namespace TovixDC

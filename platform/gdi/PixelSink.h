@@ -4,7 +4,7 @@
 #include "platform/gdi/Sink.h"
 #include "platform/raster/Rasterizer.h"
 
-namespace gdi {
+namespace TovixDC {
 
 // Draws into pixels of any layout and leaves their alpha alone. Shapes have hard edges, glyphs soft ones.
 class PixelSink : public Sink {
@@ -25,4 +25,4 @@ private:
     Rasterizer glyphs;
 };
 
-} // namespace gdi
+} // namespace TovixDC

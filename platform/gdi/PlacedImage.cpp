@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-namespace gdi {
+namespace TovixDC {
 
 PlacedImage::PlacedImage(const Image& image, const T2DLtGeneral& logicalToDevice)
     : toDevice(T2DLtGeneral(image.target, image.source) + logicalToDevice), toSource(toDevice.GetInverse()),
@@ -29,19 +29,19 @@ Figures PlacedImage::GetOutline() const {
     return outline;
 }
 
-void PlacedImage::Read(int x, int y, int count, pixels::Colour32* colours) const {
+void PlacedImage::Read(int x, int y, int count, TovixPixels::Colour32* colours) const {
     if (count <= 0)
         return;
-    int xs[pixels::runLength], ys[pixels::runLength];
+    int xs[TovixPixels::runLength], ys[TovixPixels::runLength];
     for (int i = 0; i < count; ++i) {
         const T2DDblPoint at = toSource.ApplyTo(T2DDblPoint(x + i + 0.5, y + 0.5));
         xs[i]                = std::clamp(ToInt(at.x), source.left, source.right - 1);
         ys[i]                = std::clamp(ToInt(at.y), source.top, source.bottom - 1);
     }
-    pixels::GatherAsSeen(view, xs, ys, count, colours);
+    TovixPixels::GatherAsSeen(view, xs, ys, count, colours);
     if (opacity != 255)
         for (int i = 0; i < count; ++i)
             colours[i] = (colours[i] & 0xFFFFFF) | ((colours[i] >> 24) * opacity + 127) / 255 << 24;
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -1,7 +1,7 @@
 #include "platform/gdi/Metafile.h"
 #include "platform/gdi/Pens.h"
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -91,4 +91,4 @@ bool Play(const HENHMETAFILE& file, const CRect& target, CDC& dc, PlayOptions op
 void Walk(const HMETAFILE& file, const Walker& see) { WalkThrough(file, see); }
 void Walk(const HENHMETAFILE& file, const Walker& see) { WalkThrough(file, see); }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -7,7 +7,7 @@
 #include <set>
 #include <variant>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -140,7 +140,7 @@ private:
         if (std::ranges::equal(std::as_bytes(std::span(brush->pattern->palette)),
                                std::as_bytes(std::span(colours))))
             return brush;
-        const HBITMAP pattern = std::make_shared<pixels::PixelStore>(*brush->pattern); // shares the bits
+        const HBITMAP pattern = std::make_shared<TovixPixels::PixelStore>(*brush->pattern); // shares the bits
         pattern->palette      = colours;
         allowance.SpendPixels(pattern);
         return std::make_shared<const Brush>(
@@ -496,4 +496,4 @@ bool Play(const HENHMETAFILE& file, const CRect& target, Sink& sink, const PlayO
     return player.Play(*file);
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -5,7 +5,7 @@
 // A raster operation is a truth table over the bits of pattern, source and target, in bits 16 to 23 of its
 // code.
 
-namespace gdi {
+namespace TovixDC {
 
 constexpr uint64_t Rop3(DWORD code, uint64_t pattern, uint64_t source, uint64_t target) {
     uint64_t result = 0;
@@ -28,4 +28,4 @@ constexpr DWORD ToRop3(int rop2) {
 
 constexpr int ToRop2(DWORD code) { return int((code >> 16 & 3) | (code >> 20 & 3) << 2) + 1; }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -5,7 +5,7 @@
 
 #include <utility>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -166,8 +166,8 @@ private:
             advances.U32(run.advances[i]);
             width += int32_t(run.advances[i]);
         }
-        const fonts::FontSize size(*written.font);
-        const T2DDblRect      cell(0, width, -size.face->ascent * size.y, size.face->descent * size.y);
+        const TovixFonts::FontSize size(*written.font);
+        const T2DDblRect           cell(0, width, -size.face->ascent * size.y, size.face->descent * size.y);
 
         ByteWriter fields =
             BeginDrawing((T2DLtRotate(size.turn) + T2DLtTranslate(at.x, at.y)).ApplyToDRect(cell).RoundOut());
@@ -192,13 +192,14 @@ private:
             return Write(emf::StretchDibits,
                          fields.U32(0).U32(rop).U32(target.Width()).U32(target.Height()).Bytes(dib));
         }
-        pixels::ColourPass<pixels::Colour32>(
-            *bitmap, *bitmap, [](pixels::Colour32* colours, int count, int, int) {
-                for (pixels::Colour32& colour : std::span(colours, count)) {
+        TovixPixels::ColourPass<TovixPixels::Colour32>(
+            *bitmap, *bitmap, [](TovixPixels::Colour32* colours, int count, int, int) {
+                for (TovixPixels::Colour32& colour : std::span(colours, count)) {
                     const auto weighed = [&](int k) {
-                        return (pixels::Channel(colour, k) * (colour >> 24) + 127) / 255;
+                        return (TovixPixels::Channel(colour, k) * (colour >> 24) + 127) / 255;
                     };
-                    colour = pixels::Pack<pixels::Colour32>(weighed(0), weighed(1), weighed(2), colour >> 24);
+                    colour = TovixPixels::Pack<TovixPixels::Colour32>(weighed(0), weighed(1), weighed(2),
+                                                                      colour >> 24);
                 }
             });
         constexpr DWORD         byOwnAlpha = 0x01FF0000;
@@ -230,4 +231,4 @@ HENHMETAFILE FinishEmf(CDC& dc) {
     return recorder && !dc.Failed() ? recorder->Finish() : nullptr;
 }
 
-} // namespace gdi
+} // namespace TovixDC

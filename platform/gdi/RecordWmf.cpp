@@ -9,7 +9,7 @@
 #include <set>
 #include <utility>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -282,7 +282,7 @@ private:
         }
     }
 
-    void WritePart(const pixels::View& bitmap, const CRect& part, const CRect& to, DWORD rop) {
+    void WritePart(const TovixPixels::View& bitmap, const CRect& part, const CRect& to, DWORD rop) {
         if (!to.Width() || !to.Height())
             return;
         ByteWriter fields;
@@ -333,7 +333,7 @@ private:
         return seams;
     }
 
-    static bool IsSoft(const pixels::View& view) {
+    static bool IsSoft(const TovixPixels::View& view) {
         for (int y = 0; y < view.height; ++y)
             for (const BYTE *alpha = view.Row(y) + 3, *end = alpha + 4 * size_t(view.width); alpha < end;
                  alpha += 4)
@@ -342,11 +342,11 @@ private:
         return false;
     }
 
-    static PixelSet GetMostlyOpaque(const pixels::View& view) {
-        std::vector<PixelSet::Run>    runs;
-        std::vector<pixels::Colour32> row(view.width);
+    static PixelSet GetMostlyOpaque(const TovixPixels::View& view) {
+        std::vector<PixelSet::Run>         runs;
+        std::vector<TovixPixels::Colour32> row(view.width);
         for (int y = 0; y < view.height; ++y) {
-            pixels::ReadAsSeen(view, 0, y, view.width, row.data());
+            TovixPixels::ReadAsSeen(view, 0, y, view.width, row.data());
             for (int x = 0; x < view.width; ++x)
                 if (row[x] >> 31 && (x == 0 || !(row[x - 1] >> 31)))
                     runs.push_back({y, x, x + 1});
@@ -384,4 +384,4 @@ HMETAFILE FinishWmf(CDC& dc, bool* complete) {
     return recorder->Finish();
 }
 
-} // namespace gdi
+} // namespace TovixDC

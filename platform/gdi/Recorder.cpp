@@ -9,7 +9,7 @@
 
 #include <cmath>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -165,11 +165,11 @@ bool Recorder::Text(const State& state, const TextRun& run) {
     const double       scale  = seen.ApplyTo(1.0);
 
     // By its em, since a cell's height would be rounded a second time
-    const fonts::FontSize size(*state.font);
-    LOGFONTW              font = *state.font;
-    font.lfHeight              = RoundHalfUp(-size.y * size.face->unitsPerEm * scale);
-    font.lfWidth               = RoundHalfUp(font.lfWidth * scale);
-    font.lfEscapement          = font.lfOrientation =
+    const TovixFonts::FontSize size(*state.font);
+    LOGFONTW                   font = *state.font;
+    font.lfHeight                   = RoundHalfUp(-size.y * size.face->unitsPerEm * scale);
+    font.lfWidth                    = RoundHalfUp(font.lfWidth * scale);
+    font.lfEscapement               = font.lfOrientation =
         RoundHalfUp((size.turn.Get() + double(seen.GetRotation().GetAngle().Get())) / 10) % 3600;
     if (units.upright.GetX() != units.upright.GetY()) // its player will turn the other way
         font.lfEscapement = font.lfOrientation = (3600 - font.lfEscapement) % 3600;
@@ -194,7 +194,7 @@ bool Recorder::Text(const State& state, const TextRun& run) {
               {.text     = run.text,
                .glyphs   = run.glyphs,
                .advances = run.advances.empty()
-                               ? fonts::NaturalWidths(fonts::FontSize(font), run.text, run.glyphs)
+                               ? TovixFonts::NaturalWidths(TovixFonts::FontSize(font), run.text, run.glyphs)
                                : ScaleAdvances(run.advances, scale)});
     return true;
 }
@@ -215,7 +215,7 @@ bool Recorder::Picture(const State& state, const Image& image) {
         size = GetTurnedSize(size, target.Size(), inFile.toDevice.ApplyTo(1.0));
     if (!target.Width() || !target.Height())
         return true;
-    const HBITMAP upright = pixels::PixelStore::Make(size.cx, size.cy, pixels::Layout::Bgr32);
+    const HBITMAP upright = TovixPixels::PixelStore::Make(size.cx, size.cy, TovixPixels::Layout::Bgr32);
     if (!upright)
         return false;
 
@@ -223,13 +223,13 @@ bool Recorder::Picture(const State& state, const Image& image) {
     const PlacedImage placed =
         turned ? PlacedImage(image, toFile + T2DLtGeneral(all, target))
                : PlacedImage({image.bitmap, inFile.source, all, image.rop, image.alpha, image.opacity}, {});
-    const pixels::View view = upright->GetView();
-    const PixelSet     covered(placed.GetOutline(), T2DFill::Winding, all);
+    const TovixPixels::View view = upright->GetView();
+    const PixelSet          covered(placed.GetOutline(), T2DFill::Winding, all);
     if (!placed.source.IsRectEmpty())
-        covered.ForEachPiece(pixels::runLength, [&](int x, int y, int count) {
-            pixels::Colour32 colours[pixels::runLength];
+        covered.ForEachPiece(TovixPixels::runLength, [&](int x, int y, int count) {
+            TovixPixels::Colour32 colours[TovixPixels::runLength];
             placed.Read(x, y, count, colours);
-            pixels::GetColourRows<pixels::Colour32>(view.layout).write(view, x, y, count, colours);
+            TovixPixels::GetColourRows<TovixPixels::Colour32>(view.layout).write(view, x, y, count, colours);
         });
     upright->alphaCounts = turned || placed.view.HasTransparency() || image.opacity != 255;
 
@@ -239,12 +239,13 @@ bool Recorder::Picture(const State& state, const Image& image) {
     return true;
 }
 
-std::vector<BYTE> ToOpaqueDib(const pixels::View& view, const CRect& part) {
-    const HBITMAP opaque = pixels::PixelStore::Make(part.Width(), part.Height(), pixels::Layout::Bgr24);
+std::vector<BYTE> ToOpaqueDib(const TovixPixels::View& view, const CRect& part) {
+    const HBITMAP opaque =
+        TovixPixels::PixelStore::Make(part.Width(), part.Height(), TovixPixels::Layout::Bgr24);
     if (!opaque)
         throw std::bad_alloc();
     Kernel::CopyPixels(*opaque, view, &part);
     return opaque->ToDib();
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -5,7 +5,7 @@
 
 #include <optional>
 
-namespace gdi {
+namespace TovixDC {
 
 // The sink behind both kinds of written metafiles. It brings what is drawn into the file's own whole units
 // and writes, before each record, only the state that has changed; the kinds differ in their bytes.
@@ -70,6 +70,6 @@ private:
     size_t pairsLeft = size_t(1) << 32; // of edges to compare, since files may ask for the most at every turn
 };
 
-std::vector<BYTE> ToOpaqueDib(const pixels::View&, const CRect& part); // 24 bits
+std::vector<BYTE> ToOpaqueDib(const TovixPixels::View&, const CRect& part); // 24 bits
 
-} // namespace gdi
+} // namespace TovixDC

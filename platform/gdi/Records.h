@@ -4,7 +4,7 @@
 
 // The numbers by which the two kinds of metafiles name their records
 
-namespace gdi {
+namespace TovixDC {
 
 constexpr DWORD  stockObjectBit = 0x80000000;
 constexpr size_t mostLetters    = 8192; // of a text record, as in the formats' own players
@@ -60,4 +60,4 @@ enum Record : DWORD {
 
 } // namespace emf
 
-} // namespace gdi
+} // namespace TovixDC

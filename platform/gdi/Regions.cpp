@@ -2,8 +2,8 @@
 
 namespace TovixGDI {
 
-gdi::Region MakeRegion(const T2DPolyPolygon& polygons, const T2DLtGeneral& toDevice, T2DFill rule) {
-    gdi::Region region;
+TovixDC::Region MakeRegion(const T2DPolyPolygon& polygons, const T2DLtGeneral& toDevice, T2DFill rule) {
+    TovixDC::Region region;
     region.rule = rule;
     polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
         T2DDblCurve curve;

@@ -5,6 +5,7 @@
 namespace TovixGDI {
 
 // Polygons as a region of a device context, their corners rounded to whole pixels
-gdi::Region MakeRegion(const T2DPolyPolygon&, const T2DLtGeneral& toDevice = {}, T2DFill = T2DFill::EvenOdd);
+TovixDC::Region MakeRegion(const T2DPolyPolygon&, const T2DLtGeneral& toDevice = {},
+                           T2DFill = T2DFill::EvenOdd);
 
 } // namespace TovixGDI

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <utility>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -341,4 +341,4 @@ bool GetBox(const Region& region, T2DDblRect& box) {
     return figures.size() <= 1 && upright && std::abs(std::abs(twiceArea) - twiceBox) <= 1e-9 * twiceBox;
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -6,7 +6,7 @@
 
 // The shapes that drawing calls and metafile records name, and what sinks make of them
 
-namespace gdi {
+namespace TovixDC {
 
 T2DDblCurve     MakeFigure(std::span<const CPoint>, bool closed);
 T2DPolyDblCurve MakeShape(T2DDblCurve);
@@ -47,4 +47,4 @@ std::optional<Clip> CombineClip(const Clip&, Region, int mode);
 Clip                MoveClip(const Clip&, T2DDblSize);
 bool                GetBox(const Region&, T2DDblRect&); // around it; true: the region is that box
 
-} // namespace gdi
+} // namespace TovixDC

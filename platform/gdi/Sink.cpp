@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace gdi {
+namespace TovixDC {
 
 namespace {
 
@@ -33,12 +33,12 @@ T2DLtScale State::GetUpright() const {
 }
 
 T2DPolyDblCurve TextRun::GetOutline(const State& state) const {
-    const fonts::FontSize size(*state.font);
-    const T2DLtGeneral    toLogical = state.GetUpright() + T2DLtTranslate(at.x, at.y);
-    T2DPolyDblCurve       outline;
-    for (const fonts::GlyphPlace& place : places)
+    const TovixFonts::FontSize size(*state.font);
+    const T2DLtGeneral         toLogical = state.GetUpright() + T2DLtTranslate(at.x, at.y);
+    T2DPolyDblCurve            outline;
+    for (const TovixFonts::GlyphPlace& place : places)
         size.Outline(place.glyph, {place.x, place.y}, toLogical, &outline);
     return outline;
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
-namespace gdi {
+namespace TovixDC {
 
 bool GetTextMetrics(const LOGFONTW& font, TEXTMETRICW& metrics) {
-    const fonts::FontSize  size(font);
-    const fonts::FontFace& face = *size.face;
+    const TovixFonts::FontSize  size(font);
+    const TovixFonts::FontFace& face = *size.face;
     if (!face.engine)
         return false;
 
@@ -40,10 +40,10 @@ bool GetTextMetrics(const LOGFONTW& font, TEXTMETRICW& metrics) {
 bool GetTextMetrics(const LOGFONTW& font, OUTLINETEXTMETRICW& metrics) {
     if (!GetTextMetrics(font, metrics.otmTextMetrics))
         return false;
-    const fonts::FontSize  size(font);
-    const fonts::FontFace& face   = *size.face;
-    const auto             across = [&](int units) { return RoundHalfUp(units * size.x); };
-    const auto             up     = [&](int units) { return RoundHalfUp(units * size.y); };
+    const TovixFonts::FontSize  size(font);
+    const TovixFonts::FontFace& face   = *size.face;
+    const auto                  across = [&](int units) { return RoundHalfUp(units * size.x); };
+    const auto                  up     = [&](int units) { return RoundHalfUp(units * size.y); };
 
     metrics.otmAscent    = up(face.lineAscent);
     metrics.otmDescent   = up(-face.lineDescent);
@@ -58,8 +58,8 @@ bool GetTextMetrics(const LOGFONTW& font, OUTLINETEXTMETRICW& metrics) {
 }
 
 ABC GetCharABC(const LOGFONTW& font, char16_t letter) {
-    const fonts::FontSize size(font);
-    const auto            places = fonts::ShapeText(size, {&letter, 1});
+    const TovixFonts::FontSize size(font);
+    const auto                 places = TovixFonts::ShapeText(size, {&letter, 1});
     if (places.empty())
         return {};
     const CRect ink  = size.face->Box(places[0].glyph);
@@ -69,9 +69,9 @@ ABC GetCharABC(const LOGFONTW& font, char16_t letter) {
 }
 
 CString CompactPath(const CString& path, const LOGFONTW& font, double width) {
-    const fonts::FontSize size(font);
-    const auto            fits = [&](const CString& text) {
-        return fonts::WidthOf(fonts::ShapeText(size, text)) <= width;
+    const TovixFonts::FontSize size(font);
+    const auto                 fits = [&](const CString& text) {
+        return TovixFonts::WidthOf(TovixFonts::ShapeText(size, text)) <= width;
     };
     // The longest start of `head` that still fits before `tail`
     const auto shorten = [&](const CString& head, const CString& tail) {
@@ -96,4 +96,4 @@ CString CompactPath(const CString& path, const LOGFONTW& font, double width) {
     return fits(title) ? shorten(path.substr(0, slash), title) : shorten(title, u"...");
 }
 
-} // namespace gdi
+} // namespace TovixDC

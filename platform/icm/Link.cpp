@@ -8,7 +8,7 @@
 #include <cmath>
 #include <cstdlib>
 
-namespace icm {
+namespace TovixICM {
 
 namespace {
 
@@ -246,4 +246,4 @@ std::vector<Stage> Link(const Recipe& recipe) {
     return stages;
 }
 
-} // namespace icm
+} // namespace TovixICM

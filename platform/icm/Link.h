@@ -5,7 +5,7 @@
 
 // Inner to this folder.
 
-namespace icm {
+namespace TovixICM {
 
 // Everything on which the result of a transform depends
 struct Recipe {
@@ -27,4 +27,4 @@ int ChannelsOf(const HPROFILE&); // 3 for RGB, 4 for CMYK, 0 for the spaces that
 // So we take over its steps as they are and run them on blocks, which is exact and faster than that grid.
 std::vector<Stage> Link(const Recipe&);
 
-} // namespace icm
+} // namespace TovixICM

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-namespace icm {
+namespace TovixICM {
 
 struct Profile {
     std::vector<BYTE> bytes;
@@ -133,4 +133,4 @@ bool HaveSameBytes(const HPROFILE& a, const HPROFILE& b) {
     return a == b || (a && b && a->bytes == b->bytes);
 }
 
-} // namespace icm
+} // namespace TovixICM

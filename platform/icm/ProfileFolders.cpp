@@ -8,7 +8,7 @@
 #include <fstream>
 #include <set>
 
-namespace icm {
+namespace TovixICM {
 
 namespace {
 
@@ -143,4 +143,4 @@ bool Uninstall(const CString& name) {
     return !file.empty() && !place.empty() && *place.begin() != ".." && fs::remove(file, error);
 }
 
-} // namespace icm
+} // namespace TovixICM

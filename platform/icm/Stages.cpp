@@ -4,7 +4,7 @@
 #include <bit>
 #include <cmath>
 
-namespace icm {
+namespace TovixICM {
 
 namespace {
 
@@ -207,4 +207,4 @@ void LabToXyz::Apply(Block& block) const {
     }
 }
 
-} // namespace icm
+} // namespace TovixICM

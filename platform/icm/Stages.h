@@ -9,7 +9,7 @@
 // The steps of which a colour transform is made, each applied to a block of colours at a time.
 // Inner to this folder.
 
-namespace icm {
+namespace TovixICM {
 
 constexpr int maxChannels = 4;
 
@@ -77,4 +77,4 @@ struct Custom {
 
 using Stage = std::variant<Curves, Matrix, Grid, XyzToLab, LabToXyz, Custom>;
 
-} // namespace icm
+} // namespace TovixICM

@@ -8,7 +8,7 @@
 #include <deque>
 #include <mutex>
 
-namespace icm {
+namespace TovixICM {
 
 struct Transform {
     Transform(Recipe madeOf, std::vector<Stage> stages)
@@ -191,4 +191,4 @@ bool Colours(const HTRANSFORM& transform, const WORD (*from)[4], size_t count, C
     return true;
 }
 
-} // namespace icm
+} // namespace TovixICM

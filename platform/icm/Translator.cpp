@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstring>
 
-namespace icm {
+namespace TovixICM {
 
 namespace {
 
@@ -146,4 +146,4 @@ void Translator::WriteBytes(const Block& block, BYTE* to, const PixelFormat& for
     }
 }
 
-} // namespace icm
+} // namespace TovixICM

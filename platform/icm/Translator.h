@@ -4,7 +4,7 @@
 
 // Inner to this folder.
 
-namespace icm {
+namespace TovixICM {
 
 // Where a pixel keeps red, green, blue or cyan, magenta, yellow, black
 struct PixelFormat {
@@ -41,4 +41,4 @@ private:
     BYTE  toByte[maxChannels][Curves::steps + 1];
 };
 
-} // namespace icm
+} // namespace TovixICM

@@ -67,13 +67,13 @@ std::vector<BYTE> AviFile::MakeHead() const {
     return head.U32(Name("LIST")).U32(movieSize).U32(Name("movi")).bytes;
 }
 
-bool AviFile::Open(const CString& path, const pixels::View& firstFrame, int framesPerSecond,
+bool AviFile::Open(const CString& path, const TovixPixels::View& firstFrame, int framesPerSecond,
                    Compressor chosen, int jpegQuality) try {
     format = firstFrame.IsEmpty() || isOpen || framesPerSecond < 1 ? std::vector<BYTE>()
-                                                                   : pixels::ToDib(firstFrame);
+                                                                   : TovixPixels::ToDib(firstFrame);
     if (format.empty())
         return false;
-    frameSize = format.size() - pixels::DibRowsOffset(format);
+    frameSize = format.size() - TovixPixels::DibRowsOffset(format);
     format.resize(format.size() - frameSize);
     width      = firstFrame.width;
     height     = firstFrame.height;
@@ -98,10 +98,10 @@ bool AviFile::HasFormat(Bytes packed) const {
            std::ranges::equal(format, packed.first(format.size()));
 }
 
-bool AviFile::Fits(const pixels::View& frame) const { return HasFormat(pixels::ToDib(frame)); }
+bool AviFile::Fits(const TovixPixels::View& frame) const { return HasFormat(TovixPixels::ToDib(frame)); }
 
-bool AviFile::Write(const pixels::View& frame) try {
-    const std::vector<BYTE> packed = pixels::ToDib(frame);
+bool AviFile::Write(const TovixPixels::View& frame) try {
+    const std::vector<BYTE> packed = TovixPixels::ToDib(frame);
     if (!isOpen || !HasFormat(packed))
         return false;
 

@@ -16,13 +16,13 @@ public:
     ~AviFile();
 
     // The quality is that of JPEG, from 1 to 100.
-    bool Open(const CString& path, const pixels::View& firstFrame, int framesPerSecond,
+    bool Open(const CString& path, const TovixPixels::View& firstFrame, int framesPerSecond,
               Compressor = Uncompressed, int quality = 85);
 
     size_t GetFrameSize() const { return frameSize; } // bytes, uncompressed
-    bool   Fits(const pixels::View&) const;           // the first frame's size, depth and palette
+    bool   Fits(const TovixPixels::View&) const;      // the first frame's size, depth and palette
 
-    bool Write(const pixels::View&); // false: it does not fit, or the file would pass 2 GB
+    bool Write(const TovixPixels::View&); // false: it does not fit, or the file would pass 2 GB
     bool Close();
 
 private:

@@ -17,7 +17,7 @@ namespace Lead {
 
 using namespace std::string_view_literals;
 using namespace TovixIMG;
-using pixels::View;
+using TovixPixels::View;
 
 namespace {
 
@@ -118,9 +118,9 @@ bool IsCgm(Bytes head) {
 
 // To what is drawn on it, for an office suite gives a whole page
 View TrimWhite(const View& page) {
-    CRect                         drawn;
-    std::vector<pixels::Colour32> row(page.width);
-    const auto                    isInk = [](pixels::Colour32 colour) { return colour != 0xFFFFFFFF; };
+    CRect                              drawn;
+    std::vector<TovixPixels::Colour32> row(page.width);
+    const auto isInk = [](TovixPixels::Colour32 colour) { return colour != 0xFFFFFFFF; };
     for (int y = 0; y < page.height; ++y) {
         ReadAsSeen(page, 0, y, page.width, row.data());
         const int left  = int(std::ranges::find_if(row, isInk) - row.begin());
@@ -130,7 +130,7 @@ View TrimWhite(const View& page) {
                         ? CRect(left, y, right, y + 1)
                         : CRect(std::min(left, drawn.left), drawn.top, std::max(right, drawn.right), y + 1);
     }
-    const View trimmed = NewPixels({pixels::Layout::Bgr24, drawn.Width(), drawn.Height()});
+    const View trimmed = NewPixels({TovixPixels::Layout::Bgr24, drawn.Width(), drawn.Height()});
     return Kernel::CopyPixels(trimmed, page, &drawn) ? trimmed : View();
 }
 
@@ -215,7 +215,7 @@ Drawing DrawHpgl(ChildFolder& folder) {
 
 bool IsBlack(const Picture& picture) {
     const auto isBlack = [](uint64_t word) { return (word & 0xFFFFFF) == 0; };
-    const View colours = NewPixels({pixels::Layout::Rgb24, picture.view.width, picture.view.height});
+    const View colours = NewPixels({TovixPixels::Layout::Rgb24, picture.view.width, picture.view.height});
     return Kernel::CopyPixels(colours, picture.view) &&
            ScanStored(colours, [&](auto words) { return std::ranges::all_of(words, isBlack); });
 }

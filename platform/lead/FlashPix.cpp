@@ -16,8 +16,8 @@
 namespace Lead {
 
 using namespace TovixIMG;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 using Section = TCPropertySection;
 
 namespace {

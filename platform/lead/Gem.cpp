@@ -11,8 +11,8 @@
 namespace Lead {
 
 using namespace TovixIMG;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -94,7 +94,7 @@ public:
                     indices[x] |= (row[plane * planeSize + x / 8] >> (7 - x % 8) & 1) << plane;
             }
             for (repeats = std::max(repeats, 1); repeats > 0 && y < view.height; --repeats)
-                pixels::GetStoredRows(view.layout).write(view, 0, y++, view.width, indices.data());
+                TovixPixels::GetStoredRows(view.layout).write(view, 0, y++, view.width, indices.data());
         }
         return true;
     }
@@ -189,7 +189,7 @@ RawData EncodeGem(const Picture& picture) {
 
     std::vector<uint64_t> indices(view.width);
     for (int y = 0; y < view.height; ++y) {
-        pixels::GetStoredRows(view.layout).read(view, 0, y, view.width, indices.data());
+        TovixPixels::GetStoredRows(view.layout).read(view, 0, y, view.width, indices.data());
         for (int plane = 0; plane < planes; ++plane) {
             std::vector<BYTE> bits((view.width + 7) / 8);
             for (int x = 0; x < view.width; ++x)

@@ -13,7 +13,7 @@
 namespace Lead {
 
 using namespace TovixIMG;
-using pixels::Layout;
+using TovixPixels::Layout;
 
 namespace {
 
@@ -88,7 +88,7 @@ Result GetInfo(Bytes file, FileInfo& info) {
     } else {
         return NotRecognised;
     }
-    info.hasAlpha = Describe(pixels::GetLayout(info.bitsPerPixel, info.colourOrder)).alpha;
+    info.hasAlpha = Describe(TovixPixels::GetLayout(info.bitsPerPixel, info.colourOrder)).alpha;
     if (format == Gif)
         info.frameCount = int(LibGif::GetCodec().DecodeFrames(file, {.subsampling = 5}).size());
     return Done;

@@ -98,7 +98,7 @@ std::optional<Picture> Join(const std::vector<Slice>& slices) {
     if (int64_t(box.Width()) * box.Height() > Codec::GetPixelLimit())
         return {};
     Picture joined = slices.front().picture;
-    joined.view    = NewPixels({pixels::Layout::Bgr24, box.Width(), box.Height()});
+    joined.view    = NewPixels({TovixPixels::Layout::Bgr24, box.Width(), box.Height()});
     for (const Slice& slice : slices) {
         CRect place = GetPlace(slice);
         place.OffsetRect(-box.left, -box.top);

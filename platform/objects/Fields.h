@@ -8,11 +8,12 @@
 // A class that is saved declares its fields once; property tree, equality, copying and tweens follow from
 // that.
 //
-//     static const fields::List<Frame>& Fields();        // in the class; its header needs only FieldsFwd.h
+//     static const TovixFields::List<Frame>& Fields();        // in the class; its header needs only
+//     FieldsFwd.h
 //
-//     const fields::List<Frame>& Frame::Fields() {
-//         using fields::Field;
-//         static const fields::List<Frame> list{
+//     const TovixFields::List<Frame>& Frame::Fields() {
+//         using TovixFields::Field;
+//         static const TovixFields::List<Frame> list{
 //             Field(&Frame::width, "width").Default(1000).Tolerance(1e-6).Mask(2).Tweened(),
 //             Field(&Frame::corner, "corner").Always(),
 //             Field(&Frame::colour, "colour").Cloned()};
@@ -29,7 +30,7 @@
 //     an object with GetProperties          a child without a class
 // Archives, whose old forms differ, keep their hand-written orders.
 
-namespace fields {
+namespace TovixFields {
 
 namespace detail {
 
@@ -335,4 +336,4 @@ private:
     std::vector<std::unique_ptr<const AnyField<Class>>> all;
 };
 
-} // namespace fields
+} // namespace TovixFields

@@ -1,8 +1,8 @@
 #pragma once
 
-namespace fields {
+namespace TovixFields {
 
 template <class Class>
 class List; // see Fields.h
 
-} // namespace fields
+} // namespace TovixFields

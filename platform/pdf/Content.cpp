@@ -12,7 +12,7 @@ namespace {
 // anywhere.
 std::vector<std::u16string_view> GetTexts(const TextRun& run) {
     std::vector<size_t> ends(run.text.size()); // of the text that begins there; 0: none does
-    for (const fonts::GlyphPlace& glyph : run.glyphs)
+    for (const TovixFonts::GlyphPlace& glyph : run.glyphs)
         if (size_t(glyph.unit) < ends.size())
             ends[glyph.unit] = 1;
     size_t next = ends.size();
@@ -273,7 +273,7 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
     MoveText(matrix);
     out << "[";
     for (size_t i = 0; i < run.glyphs.size(); ++i) {
-        const fonts::GlyphPlace& glyph = run.glyphs[i];
+        const TovixFonts::GlyphPlace& glyph = run.glyphs[i];
         if (i == clusterEnd) {
             while (clusterEnd < run.glyphs.size() && run.glyphs[clusterEnd].unit == glyph.unit)
                 ++clusterEnd;

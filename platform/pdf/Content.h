@@ -55,10 +55,10 @@ struct Point {
 };
 
 struct TextRun {
-    const fonts::FontSize&             size;
-    std::span<const fonts::GlyphPlace> glyphs;
-    std::u16string_view                text;            // what a reader copies
-    bool                               byGlyph = false; // the glyphs were not chosen from the text
+    const TovixFonts::FontSize&             size;
+    std::span<const TovixFonts::GlyphPlace> glyphs;
+    std::u16string_view                     text;            // what a reader copies
+    bool                                    byGlyph = false; // the glyphs were not chosen from the text
 };
 
 // The operators of a page or a template. It writes only the state that has changed.

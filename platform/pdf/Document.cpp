@@ -435,7 +435,7 @@ void Document::EndPage(std::string_view options) {
         NestBoxes(page);
     if (parts->IsX() && page.content.UsesRgb() && !page.defaultRgb)
         page.defaultRgb = parts->srgb =
-            parts->srgb ? parts->srgb : parts->PutProfile(icm::Bytes(icm::SrgbOfVersion2()), 3);
+            parts->srgb ? parts->srgb : parts->PutProfile(TovixICM::Bytes(TovixICM::SrgbOfVersion2()), 3);
 
     // A page that is blended in light shows mixed inks, and some readers then no longer take them apart.
     if (const auto group = page.keyed.find("/Group"); page.content.MixesInks() && group != page.keyed.end() &&
@@ -614,21 +614,21 @@ int Document::LoadIccProfile(const CString& name, std::string_view list) {
         return parts->Keep(Profile{{}, true});
     }
 
-    const auto bytes = parts->virtualFiles.contains(name) ? parts->Read(name) : nullptr;
-    HPROFILE   profile =
-        bytes ? icm::OpenMemory({bytes->GetData(), bytes->GetData() + bytes->GetSize()}) : icm::Open(name);
-    if (parts->GetVersion() < 15 && icm::HaveSameBytes(profile, icm::Srgb()))
-        profile = icm::SrgbOfVersion2();
+    const auto bytes   = parts->virtualFiles.contains(name) ? parts->Read(name) : nullptr;
+    HPROFILE   profile = bytes ? TovixICM::OpenMemory({bytes->GetData(), bytes->GetData() + bytes->GetSize()})
+                               : TovixICM::Open(name);
+    if (parts->GetVersion() < 15 && TovixICM::HaveSameBytes(profile, TovixICM::Srgb()))
+        profile = TovixICM::SrgbOfVersion2();
 
-    const bool inks    = icm::Space(profile) == icm::Signature("CMYK"),
-               printer = icm::Class(profile) == icm::Signature("prtr");
-    if ((!inks && icm::Space(profile) != icm::Signature("RGB ")) ||
-        icm::Class(profile) == icm::Signature("link") ||
-        icm::Version(profile) > (parts->GetVersion() < 15 ? 2 : 4) || (intent && !(inks && printer)))
+    const bool inks    = TovixICM::Space(profile) == TovixICM::Signature("CMYK"),
+               printer = TovixICM::Class(profile) == TovixICM::Signature("prtr");
+    if ((!inks && TovixICM::Space(profile) != TovixICM::Signature("RGB ")) ||
+        TovixICM::Class(profile) == TovixICM::Signature("link") ||
+        TovixICM::Version(profile) > (parts->GetVersion() < 15 ? 2 : 4) || (intent && !(inks && printer)))
         return -1;
-    Ref& object = parts->profiles[{icm::Bytes(profile).begin(), icm::Bytes(profile).end()}];
+    Ref& object = parts->profiles[{TovixICM::Bytes(profile).begin(), TovixICM::Bytes(profile).end()}];
     if (!object)
-        object = parts->PutProfile(icm::Bytes(profile), inks ? 4 : 3);
+        object = parts->PutProfile(TovixICM::Bytes(profile), inks ? 4 : 3);
     if (intent)
         parts->outputIntent = (entries << "(Custom)/Info" << Text{TCFileName(name).GetName()}
                                        << "/DestOutputProfile" << object << ">>]")

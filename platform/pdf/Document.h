@@ -35,9 +35,9 @@ struct ImageOptions {
 
 // What of a picture in inks lies on the plate of a spot colour
 struct Plate {
-    Ref          spot;  // from Document::MakeSpotColour
-    Colour       shown; // where there is no such ink, in process inks
-    pixels::View ink;   // a byte for each of the picture's pixels
+    Ref               spot;  // from Document::MakeSpotColour
+    Colour            shown; // where there is no such ink, in process inks
+    TovixPixels::View ink;   // a byte for each of the picture's pixels
 };
 using Plates = std::span<const Plate>;
 
@@ -109,7 +109,7 @@ public:
     // Glyphs takes any text, and is always embedded. The other two name an installed font, and take what
     // CanShow allows; under PDF/X they are Glyphs too. Null: the face cannot be embedded.
     enum class Encoding { Glyphs, Western, BuiltIn };
-    Font*       FindFont(const fonts::FontFace::Ptr&, Encoding);
+    Font*       FindFont(const TovixFonts::FontFace::Ptr&, Encoding);
     static bool CanShow(Encoding, std::u16string_view text);
 
     // Equal pictures with equal options are stored once. None: no pixels. One that has plates is always Zip.

@@ -91,7 +91,7 @@ public:
         if (!font.face) {
             LOGFONTW plain;
             std::ranges::copy(std::u16string_view(u"Helvetica"), plain.lfFaceName);
-            font.face = fonts::FontFace::Match(plain);
+            font.face = TovixFonts::FontFace::Match(plain);
             if (!parts.plainFont)
                 parts.plainFont = parts.file.Put(
                     parts.New()
@@ -189,13 +189,13 @@ private:
     }
 
     // Broken at line ends, and at blanks where the box is full
-    static CStringArray Wrap(const fonts::FontSize& size, const CString& text, double room) {
+    static CStringArray Wrap(const TovixFonts::FontSize& size, const CString& text, double room) {
         CStringArray lines(1);
         for (size_t start = 0, end; start < text.size(); start = end + 1) {
             end                  = std::min(text.find_first_of(u" \r\n", start), text.size());
             const CString word   = text.substr(start, end - start);
             const CString longer = lines.back().empty() ? word : lines.back() + u' ' + word;
-            if (lines.back().empty() || Measure(fonts::ShapeText(size, longer)) <= room)
+            if (lines.back().empty() || Measure(TovixFonts::ShapeText(size, longer)) <= room)
                 lines.back() = longer;
             else
                 lines.push_back(word);
@@ -216,21 +216,21 @@ private:
         return asked > 0 ? asked : IsColumn() ? 12 : std::clamp((height - 2 * border) / GetCell(), 1.0, 12.0);
     }
 
-    static double Measure(const std::vector<fonts::GlyphPlace>& glyphs) {
+    static double Measure(const std::vector<TovixFonts::GlyphPlace>& glyphs) {
         return glyphs.empty() ? 0 : glyphs.back().x + glyphs.back().advance;
     }
 
     // By glyphs, so that it shows in any script
     void Write(Content& content) const {
-        const fonts::FontFace& face   = *font.face;
-        const CString          value  = options.GetText(type.kind == Kind::Push ? "caption" : "value");
-        const bool             column = IsColumn();
-        const double           margin = border + 2, points = GetPoints(), step = GetCell() * points;
-        Font* const            glyphs = parts.document.FindFont(font.face, Document::Encoding::Glyphs);
+        const TovixFonts::FontFace& face   = *font.face;
+        const CString               value  = options.GetText(type.kind == Kind::Push ? "caption" : "value");
+        const bool                  column = IsColumn();
+        const double                margin = border + 2, points = GetPoints(), step = GetCell() * points;
+        Font* const                 glyphs = parts.document.FindFont(font.face, Document::Encoding::Glyphs);
         if (!glyphs || type.kind == Kind::Signature)
             return;
 
-        fonts::FontSize size{LOGFONTW()};
+        TovixFonts::FontSize size{LOGFONTW()};
         size.face = font.face;
         size.x = size.y = points / face.unitsPerEm;
         size.slant = size.bolden = 0;
@@ -247,11 +247,11 @@ private:
                 content.Rectangle(At(0, top), At(width, top - step));
                 content.Paint(true, false);
             }
-            const auto   places = fonts::ShapeText(size, line);
+            const auto   places = TovixFonts::ShapeText(size, line);
             const double left   = type.kind == Kind::Push ? (width - Measure(places)) / 2 : margin;
             content.SetFill(ink);
             content.Show(*glyphs, {size, places, line}, {1, 0, left, 0, -1, top - face.ascent * size.y});
-            lacks = lacks || std::ranges::count(places, 0u, &fonts::GlyphPlace::glyph) > 0;
+            lacks = lacks || std::ranges::count(places, 0u, &TovixFonts::GlyphPlace::glyph) > 0;
             top -= step;
         }
         if (lacks)

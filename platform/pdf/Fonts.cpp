@@ -8,7 +8,7 @@
 namespace TovixPDF {
 namespace {
 
-using fonts::FontFace;
+using TovixFonts::FontFace;
 using Encoding = Document::Encoding;
 
 constexpr int    firstCode = 32, lastCode = 255;
@@ -57,7 +57,7 @@ Ref PutDescriptor(Document::Parts& parts, const FontFace& face, const std::strin
     Syntax        entries = parts.New() << "<</Type/FontDescriptor/FontName" << Name{name};
     entries << "/Flags"
             << ((symbolic ? symbols : latin) | (face.fixed ? fixedPitch : 0) |
-                (fonts::HasSerifs(face) ? serif : 0) | (face.italic ? italic : 0))
+                (TovixFonts::HasSerifs(face) ? serif : 0) | (face.italic ? italic : 0))
             << "/FontBBox"
             << std::vector{scaled(face.box.left), scaled(face.box.top), scaled(face.box.right),
                            scaled(face.box.bottom)}
@@ -69,7 +69,7 @@ Ref PutDescriptor(Document::Parts& parts, const FontFace& face, const std::strin
 // The descriptor's entry for it
 Syntax PutProgram(Document::Parts& parts, const FontFace::Ptr& face, const std::vector<BYTE>& bytes,
                   const char* cffKind) {
-    if (fonts::GetProgram(face) == fonts::Program::TrueType)
+    if (TovixFonts::GetProgram(face) == TovixFonts::Program::TrueType)
         return parts.New() << "/FontFile2"
                            << parts.file.Pack(parts.New() << "/Length1" << int(bytes.size()), bytes);
     return parts.New() << "/FontFile3" << parts.file.Pack(parts.New() << "/Subtype" << cffKind, bytes);
@@ -80,8 +80,9 @@ Syntax DescribeSimple(Document::Parts& parts, const FontFace::Ptr& face, const C
                       bool symbolic, const Syntax& program) {
     const std::string name    = GetFontName(*face);
     Syntax            entries = parts.New() << "<</Type/Font/Subtype";
-    entries << (fonts::GetProgram(face) == fonts::Program::TrueType ? "/TrueType" : "/Type1") << "/BaseFont"
-            << Name{name} << "/FirstChar" << firstCode << "/LastChar" << lastCode << "/Widths[";
+    entries << (TovixFonts::GetProgram(face) == TovixFonts::Program::TrueType ? "/TrueType" : "/Type1")
+            << "/BaseFont" << Name{name} << "/FirstChar" << firstCode << "/LastChar" << lastCode
+            << "/Widths[";
     for (int code = firstCode; code <= lastCode; ++code)
         entries.Real(GetWidth(*face, face->Glyph(symbolic ? code : characters[code])), 2);
     return entries << "]/FontDescriptor" << PutDescriptor(parts, *face, name, symbolic, program);
@@ -134,9 +135,9 @@ void PutEmbedded(Document::Parts& parts, Font& font) {
         used.push_back(glyph);
     }
 
-    const bool whole = !parts.subsets || !fonts::MayBeSubset(face) ||
+    const bool whole = !parts.subsets || !TovixFonts::MayBeSubset(face) ||
                        used.size() * 100.0 > parts.subsetLimit * font.glyphs.size() ||
-                       fonts::CountBytes(face) < parts.leastSubset * 1024;
+                       TovixFonts::CountBytes(face) < parts.leastSubset * 1024;
     std::string name = GetFontName(face);
     if (!whole) { // six capitals that tell this subset from others
         DWORD sum = TCCRC32::DataCRC32(used.data(), used.size() * sizeof used[0], font.object.number);
@@ -144,11 +145,11 @@ void PutEmbedded(Document::Parts& parts, Font& font) {
         for (int i = 0; i < 6; ++i, sum /= 26)
             name = char('A' + sum % 26) + name;
     }
-    const std::vector<BYTE> bytes = fonts::Subset(face, whole ? std::span<const uint32_t>() : used);
+    const std::vector<BYTE> bytes = TovixFonts::Subset(face, whole ? std::span<const uint32_t>() : used);
     if (bytes.empty())
         parts.document.Fail(ValueError, FormatA("Font '%s' cannot be embedded", face.fullName));
 
-    const bool trueType = fonts::GetProgram(font.face) == fonts::Program::TrueType;
+    const bool trueType = TovixFonts::GetProgram(font.face) == TovixFonts::Program::TrueType;
     const Ref  descriptor =
         PutDescriptor(parts, face, name, true, PutProgram(parts, font.face, bytes, "/CIDFontType0C"));
     const Ref glyphs = parts.file.Put(
@@ -184,7 +185,7 @@ FontFace::Ptr FindFace(const CString& name) {
 } // namespace
 
 double Font::Append(std::string& codes, const TextRun& run, size_t index) {
-    const fonts::GlyphPlace& place = run.glyphs[index];
+    const TovixFonts::GlyphPlace& place = run.glyphs[index];
     if (encoding != Encoding::Glyphs) {
         const int code = std::max(
             size_t(place.unit) < run.text.size() ? GetCode(encoding, run.text[place.unit]) : 0, firstCode);
@@ -202,7 +203,7 @@ double Font::Append(std::string& codes, const TextRun& run, size_t index) {
     return Use(number).width;
 }
 
-uint32_t Font::ToNumber(const fonts::GlyphPlace& place) const {
+uint32_t Font::ToNumber(const TovixFonts::GlyphPlace& place) const {
     return place.glyph < glyphs.size() ? place.glyph : 0;
 }
 
@@ -213,7 +214,7 @@ Font::Glyph& Font::Use(uint32_t number) {
     return glyph;
 }
 
-bool Font::Tells(std::span<const fonts::GlyphPlace> cluster, std::u16string_view text, bool byGlyph) {
+bool Font::Tells(std::span<const TovixFonts::GlyphPlace> cluster, std::u16string_view text, bool byGlyph) {
     if (encoding != Encoding::Glyphs || text.empty())
         return true;
     const auto learn = [&](uint32_t number, std::u16string_view itsText, Rank rank) {
@@ -227,13 +228,13 @@ bool Font::Tells(std::span<const fonts::GlyphPlace> cluster, std::u16string_view
 
     // Many readers know nothing but the text of each glyph: those that are no character have what is left.
     CString rest(text), told;
-    for (const fonts::GlyphPlace& place : cluster)
+    for (const TovixFonts::GlyphPlace& place : cluster)
         for (const char16_t unit : text)
             if (cluster.size() > 1 && face->Glyph(unit) == ToNumber(place)) {
                 learn(ToNumber(place), {&unit, 1}, Certain);
                 std::erase(rest, unit);
             }
-    for (const fonts::GlyphPlace& place : cluster) {
+    for (const TovixFonts::GlyphPlace& place : cluster) {
         const uint32_t number = ToNumber(place);
         if (!rest.empty())
             learn(number, rest, Hinted);
@@ -252,9 +253,10 @@ Font* Document::FindFont(const FontFace::Ptr& face, Encoding encoding) {
     if (parts->IsX())
         encoding = Encoding::Glyphs;
     const auto [known, isNew] = parts->fontsByFace.try_emplace({face, encoding});
-    if (isNew && fonts::GetProgram(face) != fonts::Program::Unfit) {
+    if (isNew && TovixFonts::GetProgram(face) != TovixFonts::Program::Unfit) {
         known->second = &parts->fonts.emplace_back(Font{face, encoding});
-        known->second->glyphs.resize(encoding == Encoding::Glyphs ? fonts::CountGlyphs(*face) : lastCode + 1);
+        known->second->glyphs.resize(encoding == Encoding::Glyphs ? TovixFonts::CountGlyphs(*face)
+                                                                  : lastCode + 1);
     }
     return known->second;
 }
@@ -282,11 +284,11 @@ int Document::LoadFormFont(const CString& name) {
     if (const auto named = parts->fontFiles.find(name); named == parts->fontFiles.end())
         face = FindFace(name);
     else if (const auto file = named->second.face ? nullptr : parts->Read(named->second.path))
-        face = named->second.face = fonts::LoadFontFile(file->GetBytes());
+        face = named->second.face = TovixFonts::LoadFontFile(file->GetBytes());
     else
         face = named->second.face;
-    if (!face || fonts::GetProgram(face) == fonts::Program::Unfit ||
-        fonts::GetProgram(face) == fonts::Program::NumberedCff) {
+    if (!face || TovixFonts::GetProgram(face) == TovixFonts::Program::Unfit ||
+        TovixFonts::GetProgram(face) == TovixFonts::Program::NumberedCff) {
         LeaveOut(FormatA("there is no font '%s' that fields can have", name));
         return -1;
     }
@@ -294,7 +296,7 @@ int Document::LoadFormFont(const CString& name) {
         if (const FormFont* known = std::get_if<FormFont>(&parts->handles[handle]);
             known && known->face == face)
             return int(handle);
-    const std::vector<BYTE> bytes = fonts::Subset(*face, {});
+    const std::vector<BYTE> bytes = TovixFonts::Subset(*face, {});
     if (bytes.empty())
         return -1;
 

@@ -14,7 +14,7 @@
 namespace TovixPDF {
 namespace {
 
-using pixels::Layout;
+using TovixPixels::Layout;
 
 // Rows without padding, in the form of the file
 struct Samples {
@@ -46,7 +46,7 @@ struct Encoded {
     bool IsRgb() const { return !IsGrey() && channels != 4; }
 };
 
-void ReadInks(const pixels::View& view, Plates plates, int y, BYTE* inks, BYTE* alpha) {
+void ReadInks(const TovixPixels::View& view, Plates plates, int y, BYTE* inks, BYTE* alpha) {
     const int    step     = Describe(view.layout).bitsPerPixel / 8;
     const size_t channels = plates.size() + 4;
     for (size_t i = 0; i < plates.size(); ++i)
@@ -61,10 +61,10 @@ void ReadInks(const pixels::View& view, Plates plates, int y, BYTE* inks, BYTE* 
 }
 
 void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* colours, BYTE* alpha) {
-    pixels::Colour32 run[pixels::runLength];
+    TovixPixels::Colour32 run[TovixPixels::runLength];
     for (int x = 0, count; x < picture.view.width; x += count) {
-        count = std::min(pixels::runLength, picture.view.width - x);
-        pixels::ReadAsSeen(picture.view, x, y, count, run);
+        count = std::min(TovixPixels::runLength, picture.view.width - x);
+        TovixPixels::ReadAsSeen(picture.view, x, y, count, run);
         BYTE* const to = colours + size_t(x) * channels;
         for (int i = 0; i < count; ++i)
             if (channels == 1)
@@ -80,13 +80,13 @@ void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* co
 // Colours, and alpha when it is wanted
 std::pair<Samples, Samples> Read(const TovixIMG::Picture& picture, Plates plates, bool withAlpha,
                                  std::vector<BYTE> memory) {
-    const pixels::View& view = picture.view;
-    Samples             colours(view.width, view.height,
-                    IsInk(view.layout)                                   ? int(plates.size()) + 4
-                                : Describe(view.layout).model == pixels::Model::Grey ? 1
-                                                                                     : 3,
-                                8, std::move(memory));
-    Samples             alpha = withAlpha ? Samples(view.width, view.height, 1) : Samples();
+    const TovixPixels::View& view = picture.view;
+    Samples                  colours(view.width, view.height,
+                    IsInk(view.layout) ? int(plates.size()) + 4
+                                     : Describe(view.layout).model == TovixPixels::Model::Grey ? 1
+                                                                                               : 3,
+                                     8, std::move(memory));
+    Samples                  alpha = withAlpha ? Samples(view.width, view.height, 1) : Samples();
     ParallelRows(view.height, view.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y)
             if (colours.channels >= 4)
@@ -341,7 +341,7 @@ std::optional<Encoded> PassPng(Bytes file, int width) {
     return png;
 }
 
-std::optional<Encoded> PassOn(Bytes file, const pixels::View& view) {
+std::optional<Encoded> PassOn(Bytes file, const TovixPixels::View& view) {
     const TovixIMG::Codec* const codec = TovixIMG::Codec::Recognise(file);
     const auto                   info  = codec ? codec->Probe(file) : std::nullopt;
     if (!info || info->width != view.width || info->height != view.height)
@@ -550,8 +550,8 @@ int64_t GetMostCopied() {
 
 template <class Take>
 bool ForEachBand(TovixIMG::Picture picture, Take take) {
-    const pixels::View whole = picture.view;
-    const int          rows  = int(std::max<int64_t>(GetMostCopied() / 8 / whole.width, 1));
+    const TovixPixels::View whole = picture.view;
+    const int               rows  = int(std::max<int64_t>(GetMostCopied() / 8 / whole.width, 1));
     for (int top = 0; top < whole.height; top += rows) {
         picture.view.bits   = whole.Row(top);
         picture.view.alpha  = whole.alpha ? whole.AlphaRow(top) : nullptr;
@@ -575,7 +575,7 @@ std::optional<std::vector<BYTE>> PackWithin(const TovixIMG::Picture& picture, in
     return fits && packed.size() < room ? std::optional(std::move(packed)) : std::nullopt;
 }
 
-bool IsTooLargeToCopy(const pixels::View& view) {
+bool IsTooLargeToCopy(const TovixPixels::View& view) {
     return int64_t(view.width) * view.height > GetMostCopied() && Describe(view.layout).bitsPerPixel >= 24;
 }
 
@@ -583,17 +583,17 @@ bool IsTooLargeToCopy(const pixels::View& view) {
 
 // Of photographs with hundreds of megapixels even one copy may be too much.
 Picture Document::AddLargeImage(const TovixIMG::Picture& picture, const ImageOptions& options) {
-    const pixels::View& view      = picture.view;
-    const int           numbers[] = {view.width,
-                                     view.height,
-                                     int(view.layout),
-                                     options.compression,
-                                     options.quality,
-                                     options.mask,
-                                     options.smooth,
-                                     int(picture.keyColour.value_or(~0u)),
-                                     picture.HasTransparency()};
-    const auto          rows      = [&](const BYTE* first, ptrdiff_t pitch) {
+    const TovixPixels::View& view      = picture.view;
+    const int                numbers[] = {view.width,
+                                          view.height,
+                                          int(view.layout),
+                                          options.compression,
+                                          options.quality,
+                                          options.mask,
+                                          options.smooth,
+                                          int(picture.keyColour.value_or(~0u)),
+                                          picture.HasTransparency()};
+    const auto               rows      = [&](const BYTE* first, ptrdiff_t pitch) {
         return Bytes(pitch < 0 ? first + pitch * (view.height - 1) : first,
                      size_t(std::abs(pitch)) * view.height);
     };
@@ -647,7 +647,7 @@ std::unique_ptr<BandedImage> Document::StartImage(CSize size, const ImageOptions
 
 std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, const ImageOptions& given,
                                           Plates plates) {
-    const pixels::View& view = picture.view;
+    const TovixPixels::View& view = picture.view;
     if (view.IsEmpty())
         return {};
     ImageOptions options = given;

@@ -22,9 +22,9 @@ struct Font {
         float width = 0; // in thousandths of an em
     };
 
-    fonts::FontFace::Ptr face;
-    Document::Encoding   encoding;
-    Ref                  object; // from its first use on
+    TovixFonts::FontFace::Ptr face;
+    Document::Encoding        encoding;
+    Ref                       object; // from its first use on
 
     std::vector<Glyph>          glyphs; // by code
     std::map<uint32_t, CString> texts;
@@ -32,10 +32,10 @@ struct Font {
     double Append(std::string& codes, const TextRun&, size_t index); // answers the width that readers know
 
     // Of glyphs that stand for a text together. False: with what readers know of each, they do not get it.
-    bool Tells(std::span<const fonts::GlyphPlace>, std::u16string_view text, bool byGlyph);
+    bool Tells(std::span<const TovixFonts::GlyphPlace>, std::u16string_view text, bool byGlyph);
 
 private:
-    uint32_t ToNumber(const fonts::GlyphPlace&) const;
+    uint32_t ToNumber(const TovixFonts::GlyphPlace&) const;
     Glyph&   Use(uint32_t number);
 };
 
@@ -49,8 +49,8 @@ struct Layer {
     bool visible;
 };
 struct FormFont {
-    Ref                  object;
-    fonts::FontFace::Ptr face;
+    Ref                       object;
+    TovixFonts::FontFace::Ptr face;
 };
 struct Action {
     std::string                dictionary;
@@ -168,8 +168,8 @@ struct Document::Parts {
     std::string openView;
 
     struct FontFile {
-        CString              path;
-        fonts::FontFace::Ptr face{}; // once it is loaded
+        CString                   path;
+        TovixFonts::FontFace::Ptr face{}; // once it is loaded
     };
     std::map<CString, FontFile>    fontFiles; // by the names that were given to them
     std::map<std::string, CString> info;
@@ -191,15 +191,16 @@ struct Document::Parts {
 
     std::deque<std::variant<Profile, Layer, FormFont, Action, Picture>> handles;
 
-    std::map<Effects, Ref>                                     states;
-    std::map<std::vector<BYTE>, Ref>                           profiles;
-    std::map<std::pair<CString, bool>, int>                    layers;
-    std::map<std::string, Ref>                                 spots;
-    std::map<Ref, SpotInk>                                     spotInks;
-    std::map<Fingerprint, Picture>                             pictures;    // by pixels and options
-    std::map<std::pair<fonts::FontFace::Ptr, Encoding>, Font*> fontsByFace; // null: it cannot be embedded
-    std::deque<Font>                                           fonts;
-    bool                                                       hasRgbImages = false, hasInkImages = false;
+    std::map<Effects, Ref>                  states;
+    std::map<std::vector<BYTE>, Ref>        profiles;
+    std::map<std::pair<CString, bool>, int> layers;
+    std::map<std::string, Ref>              spots;
+    std::map<Ref, SpotInk>                  spotInks;
+    std::map<Fingerprint, Picture>          pictures; // by pixels and options
+    std::map<std::pair<TovixFonts::FontFace::Ptr, Encoding>, Font*>
+                     fontsByFace; // null: it cannot be embedded
+    std::deque<Font> fonts;
+    bool             hasRgbImages = false, hasInkImages = false;
 
     std::vector<Bookmark>         bookmarks{1}; // the first is the root
     std::map<CString, FieldGroup> groups;

@@ -8,7 +8,7 @@
 
 namespace Kernel {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 namespace {
 

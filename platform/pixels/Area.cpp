@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace pixels {
+namespace TovixPixels {
 
 namespace {
 
@@ -35,4 +35,4 @@ Area CommonArea(const View& to, const View& from, const CRect* fromRect, const C
     return {x.to, y.to, x.from, y.from, x.length, y.length};
 }
 
-} // namespace pixels
+} // namespace TovixPixels

@@ -3,7 +3,7 @@
 #include "platform/base/Rect.h"
 #include "platform/pixels/View.h"
 
-namespace pixels {
+namespace TovixPixels {
 
 // A rectangle of a source and its place in a target
 struct Area {
@@ -18,4 +18,4 @@ struct Area {
 Area CommonArea(const View& to, const View& from, const CRect* fromRect = nullptr,
                 const CRect* toRect = nullptr);
 
-} // namespace pixels
+} // namespace TovixPixels

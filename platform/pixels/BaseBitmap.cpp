@@ -30,8 +30,8 @@ bool CBaseBitmap::CreateWithPalette(int, int, int, const RGBQUAD*, int, ColourOr
     return false;
 }
 
-pixels::Layout CBaseBitmap::GetIteratorType() const {
-    return pixels::GetLayout(GetBitsPerPixel(), GetColourOrder());
+TovixPixels::Layout CBaseBitmap::GetIteratorType() const {
+    return TovixPixels::GetLayout(GetBitsPerPixel(), GetColourOrder());
 }
 
 RGBQUAD* CBaseBitmap::GetPalette() const { return nullptr; }
@@ -54,8 +54,8 @@ bool CBaseBitmap::BitBlt(int x, int y, int width, int height, const CBaseBitmap*
 CSize CBaseBitmap::Size() const { return CSize(Width(), Height()); }
 
 int CBaseBitmap::GetNumChannels() const {
-    const pixels::Layout layout = GetIteratorType();
-    if (layout == pixels::Layout::Rgb16 || layout == pixels::Layout::Bgr16)
+    const TovixPixels::Layout layout = GetIteratorType();
+    if (layout == TovixPixels::Layout::Rgb16 || layout == TovixPixels::Layout::Bgr16)
         return 3;
     return std::max(1, GetBitsPerPixel() / GetBitsPerChannel());
 }

@@ -11,7 +11,7 @@
 
 static_assert(std::endian::native == std::endian::little, "pixels are read as little-endian words");
 
-namespace pixels {
+namespace TovixPixels {
 
 namespace {
 
@@ -382,4 +382,4 @@ template void                        ReadAsSeen(const View&, int, int, int, Colo
 template void                        GatherAsSeen(const View&, const int*, const int*, int, Colour32*);
 template void                        GatherAsSeen(const View&, const int*, const int*, int, Colour64*);
 
-} // namespace pixels
+} // namespace TovixPixels

@@ -4,7 +4,7 @@
 
 // Reading and writing runs of pixels. Nothing is clipped here but what gather is asked for.
 
-namespace pixels {
+namespace TovixPixels {
 
 // Working colours: red lowest, then green, blue, alpha. A layout without alpha reads 0 there.
 using Colour32 = uint32_t; // 8 bits each
@@ -80,4 +80,4 @@ void GatherAsSeen(const View&, const int* xs, const int* ys, int count, Colour*)
 // Do the stored words of one mean the same colours in the other? Inks may differ in how they keep alpha.
 bool HaveSameStoredForm(const View&, const View&);
 
-} // namespace pixels
+} // namespace TovixPixels

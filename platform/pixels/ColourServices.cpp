@@ -7,7 +7,7 @@
 
 namespace Kernel {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 namespace {
 

@@ -9,7 +9,7 @@
 
 // Packed bitmaps: a header, perhaps masks, a colour table, then rows padded to four bytes.
 
-namespace pixels {
+namespace TovixPixels {
 
 namespace {
 
@@ -348,4 +348,4 @@ std::vector<BYTE> ToDib(const View& view, size_t bytesBefore, CSize dotsPerMetre
     return packed;
 }
 
-} // namespace pixels
+} // namespace TovixPixels

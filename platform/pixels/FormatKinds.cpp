@@ -7,7 +7,7 @@
 namespace Kernel {
 
 using namespace SupportedFormat;
-using pixels::Layout;
+using TovixPixels::Layout;
 
 namespace {
 
@@ -21,9 +21,9 @@ bool IsCMYK(Type formats) { return Shares(formats, Cmyk32 | Cmyka40); }
 
 int BitsPerPixel(Type formats) {
     int most = 0;
-    for (int number = 1; number < std::ssize(pixels::layoutInfos); ++number)
+    for (int number = 1; number < std::ssize(TovixPixels::layoutInfos); ++number)
         if (GetFormat(Layout(number)) & formats)
-            most = std::max<int>(most, pixels::layoutInfos[number].bitsPerPixel);
+            most = std::max<int>(most, TovixPixels::layoutInfos[number].bitsPerPixel);
     return most;
 }
 
@@ -37,7 +37,7 @@ Type NearestNonAlphaFormat(Type format) {
 
 Type GetTypeFromBitsPerPixel(int bitsPerPixel, ColourOrder::Type order) {
     for (const ColourOrder::Type tried : {order, ColourOrder::Bgr, ColourOrder::Cmyk})
-        if (const Layout layout = pixels::GetLayout(bitsPerPixel, tried); layout != Layout::None)
+        if (const Layout layout = TovixPixels::GetLayout(bitsPerPixel, tried); layout != Layout::None)
             return GetFormat(layout);
     return None;
 }

@@ -8,14 +8,14 @@
 
 namespace Kernel {
 
-using pixels::Layout;
-using pixels::Model;
+using TovixPixels::Layout;
+using TovixPixels::Model;
 
 namespace {
 
 // The bits that tell the shades of a pixel apart: of one channel, or of a palette's index
 int ShadeBits(Layout layout) {
-    const pixels::LayoutInfo& info = Describe(layout);
+    const TovixPixels::LayoutInfo& info = Describe(layout);
     if (info.model == Model::Palette)
         return info.bitsPerPixel;
     return layout == Layout::Rgb16 || layout == Layout::Bgr16 ? 5 : info.bitsPerChannel;
@@ -23,7 +23,7 @@ int ShadeBits(Layout layout) {
 
 // What a conversion costs, the worst first: colour, alpha, depth, a change of model, wasted room, byte order
 auto Loss(Layout fromLayout, Layout toLayout) {
-    const pixels::LayoutInfo &from = Describe(fromLayout), &to = Describe(toLayout);
+    const TovixPixels::LayoutInfo &from = Describe(fromLayout), &to = Describe(toLayout);
 
     // A conversion builds no palette, so colours are kept only by a layout that stores them.
     int colour = 0;
@@ -46,11 +46,12 @@ SupportedFormat::Type SupportedFormat::operator&(Type format, Type mask) {
 bool HasAlpha(SupportedFormat::Type format) { return DWORD(format) & DWORD(SupportedFormat::withAlpha); }
 
 SupportedFormat::Type NearestSupportedFormat(SupportedFormat::Type format, SupportedFormat::Type mask) {
-    if (pixels::GetLayout(format) != Layout::None && (format & mask))
+    if (TovixPixels::GetLayout(format) != Layout::None && (format & mask))
         return format;
-    const Layout from = pixels::GetLayout(format) == Layout::None ? Layout::Bgr24 : pixels::GetLayout(format);
+    const Layout from =
+        TovixPixels::GetLayout(format) == Layout::None ? Layout::Bgr24 : TovixPixels::GetLayout(format);
     std::optional<Layout> best;
-    for (int number = 1; number < int(std::size(pixels::layoutInfos)); ++number) {
+    for (int number = 1; number < int(std::size(TovixPixels::layoutInfos)); ++number) {
         const auto to = Layout(number);
         if (to != Layout::Cmyk32A8 && (GetFormat(to) & mask) && (!best || Loss(from, to) < Loss(from, *best)))
             best = to;

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-namespace pixels {
+namespace TovixPixels {
 
 // As light as the colour looks
 template <class Colour>
@@ -31,4 +31,4 @@ inline bool HoldsOnlyGreys(const View& view) {
             }));
 }
 
-} // namespace pixels
+} // namespace TovixPixels

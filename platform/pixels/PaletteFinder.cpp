@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-namespace pixels {
+namespace TovixPixels {
 
 namespace {
 
@@ -74,4 +74,4 @@ PaletteFinder::Candidates PaletteFinder::Learn(int red, int green, int blue) {
     return cell;
 }
 
-} // namespace pixels
+} // namespace TovixPixels

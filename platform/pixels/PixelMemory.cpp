@@ -9,7 +9,7 @@
 #include <mutex>
 #include <vector>
 
-namespace pixels {
+namespace TovixPixels {
 namespace {
 
 constexpr size_t mostKept  = 32 << 20;
@@ -105,4 +105,4 @@ std::shared_ptr<void> AllocatePixels(size_t bytes) {
     return {block, [bytes](void* start) { Kept().GiveBack(start, bytes); }};
 }
 
-} // namespace pixels
+} // namespace TovixPixels

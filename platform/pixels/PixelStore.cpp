@@ -6,7 +6,7 @@
 
 #include <climits>
 
-namespace pixels {
+namespace TovixPixels {
 
 namespace {
 
@@ -61,6 +61,6 @@ std::shared_ptr<PixelStore> PixelStore::Make(int width, int height, Layout layou
     return store;
 }
 
-std::vector<BYTE> PixelStore::ToDib() const { return pixels::ToDib(GetView(), 0, dotsPerMetre); }
+std::vector<BYTE> PixelStore::ToDib() const { return TovixPixels::ToDib(GetView(), 0, dotsPerMetre); }
 
-} // namespace pixels
+} // namespace TovixPixels

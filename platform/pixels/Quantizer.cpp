@@ -94,19 +94,19 @@ std::vector<RGBQUAD> CutIntoBoxes(std::span<Sample> samples, size_t count) {
 
     std::vector<RGBQUAD> palette;
     for (const Box& box : boxes)
-        palette.push_back(pixels::ToQuad(box.mass.Mean()));
+        palette.push_back(TovixPixels::ToQuad(box.mass.Mean()));
     return palette;
 }
 
 // Each entry moves to the mean of the colours that choose it.
 void Refine(std::vector<RGBQUAD>& palette, std::span<const Sample> samples) {
-    pixels::PaletteFinder finder(palette);
-    std::vector<Mass>     chosen(palette.size());
+    TovixPixels::PaletteFinder finder(palette);
+    std::vector<Mass>          chosen(palette.size());
     for (const Sample& sample : samples)
         chosen[finder(sample.colour)].Add(sample.mass);
     for (size_t i = 0; i < palette.size(); ++i)
         if (chosen[i].weight > 0)
-            palette[i] = pixels::ToQuad(chosen[i].Mean());
+            palette[i] = TovixPixels::ToQuad(chosen[i].Mean());
 }
 
 } // namespace
@@ -172,7 +172,7 @@ void CQuantizer::SetColourTable(RGBQUAD* table) const {
     std::vector<RGBQUAD> palette = CutIntoBoxes(samples, std::min(colourCount, 256u));
     for (int round = 0; round < refinements && samples.size() > palette.size(); ++round)
         Refine(palette, samples);
-    std::ranges::sort(palette, {}, pixels::ToColour);
+    std::ranges::sort(palette, {}, TovixPixels::ToColour);
     std::ranges::copy(palette, table);
 }
 

@@ -7,7 +7,7 @@
 
 // Most conversions only move bytes, and a vector unit does that for several pixels in one instruction.
 
-namespace pixels {
+namespace TovixPixels {
 
 // Where a layout with whole bytes for each channel keeps them, counted in channels
 struct ChannelPlaces {
@@ -74,4 +74,4 @@ inline int ShuffleSome([[maybe_unused]] const Shuffle& plan, [[maybe_unused]] vo
     return 0;
 }
 
-} // namespace pixels
+} // namespace TovixPixels

@@ -2,7 +2,7 @@
 
 #include <immintrin.h>
 
-namespace pixels {
+namespace TovixPixels {
 
 namespace {
 
@@ -36,4 +36,4 @@ int ShuffleAvx2(const Shuffle& plan, BYTE* to, const BYTE* from, int count) {
     return done;
 }
 
-} // namespace pixels
+} // namespace TovixPixels

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-namespace pixels {
+namespace TovixPixels {
 
 namespace {
 
@@ -86,4 +86,4 @@ std::span<const RGBQUAD> View::UsablePalette() const {
     return palette.empty() ? GreyPalette(depth) : palette.first(std::min(palette.size(), size_t(1) << depth));
 }
 
-} // namespace pixels
+} // namespace TovixPixels

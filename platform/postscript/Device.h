@@ -8,7 +8,7 @@
 #include <span>
 #include <string>
 
-namespace postscript {
+namespace TovixPostScript {
 
 // clang-format off
 enum Command : int {
@@ -23,7 +23,7 @@ enum PathOperator : BYTE { MoveTo, LineTo, CurveTo, ClosePath };
 
 constexpr int unitsPerPoint = 1000;
 
-} // namespace postscript
+} // namespace TovixPostScript
 
 using PSDVMATRIX = std::array<float, 6>; // x' = m[0] x + m[2] y + m[4], y' = m[1] x + m[3] y + m[5]
 using PSDVPARTS  = std::array<WORD, 4>;  // 0 to 255: red, green, blue; or cyan, magenta, yellow, black

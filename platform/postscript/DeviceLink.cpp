@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-namespace postscript {
+namespace TovixPostScript {
 
 void DeviceLink::StartPage() {
     Send(Open, &caps);
@@ -19,13 +19,13 @@ void DeviceLink::Convert(const BYTE* from, int components, int count, BYTE* to) 
     bool profiled = false;
     if (components != 1) {
         if (!fromOtherModel) {
-            const HPROFILE rgb = icm::Srgb(), inks = icm::DefaultCmyk();
-            fromOtherModel = icm::Make(IsInks() ? rgb : inks, IsInks() ? inks : rgb, nullptr, LCS_GM_GRAPHICS,
-                                       NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+            const HPROFILE rgb = TovixICM::Srgb(), inks = TovixICM::DefaultCmyk();
+            fromOtherModel = TovixICM::Make(IsInks() ? rgb : inks, IsInks() ? inks : rgb, nullptr,
+                                            LCS_GM_GRAPHICS, NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
         }
         const auto format = [](int channels) { return channels == 4 ? BM_KYMCQUADS : BM_BGRTRIPLETS; };
-        profiled          = fromOtherModel &&
-                   icm::Bitmap(fromOtherModel, from, format(components), count, 1, 0, to, format(wanted), 0);
+        profiled = fromOtherModel && TovixICM::Bitmap(fromOtherModel, from, format(components), count, 1, 0,
+                                                      to, format(wanted), 0);
     }
 
     for (const BYTE* end = from + size_t(count) * components; from < end; from += components, to += wanted) {
@@ -52,4 +52,4 @@ PSDVCOLOUR DeviceLink::Convert(std::span<const double> components) const {
     return {to[0], to[1], to[2], to[3]};
 }
 
-} // namespace postscript
+} // namespace TovixPostScript

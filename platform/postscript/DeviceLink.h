@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-namespace postscript {
+namespace TovixPostScript {
 
 // The interpreter's side of a driver: its commands, and its colour model
 class DeviceLink {
@@ -37,4 +37,4 @@ private:
     mutable HTRANSFORM fromOtherModel; // made when first needed
 };
 
-} // namespace postscript
+} // namespace TovixPostScript

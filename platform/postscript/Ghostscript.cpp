@@ -12,7 +12,7 @@
 #include <cstring>
 #include <set>
 
-namespace postscript {
+namespace TovixPostScript {
 namespace {
 
 using Bytes     = std::span<const BYTE>;
@@ -383,13 +383,13 @@ HBITMAP Rasterise(Bytes given, CSize size) {
         int64_t(size.cx) * size.cy > TovixIMG::Codec::GetPixelLimit())
         return nullptr;
     const Raster  raster = RunRasteriser(program, false, {"-dFitPage", FormatA("-g%dx%d", size.cx, size.cy)});
-    const HBITMAP pixels =
-        raster.rows.empty()
-            ? nullptr
-            : pixels::PixelStore::Make(raster.size.cx, raster.size.cy, pixels::Layout::Rgb24, false, {}, 1);
+    const HBITMAP pixels = raster.rows.empty()
+                               ? nullptr
+                               : TovixPixels::PixelStore::Make(raster.size.cx, raster.size.cy,
+                                                               TovixPixels::Layout::Rgb24, false, {}, 1);
     if (pixels)
         std::memcpy(pixels->bits, raster.rows.data(), raster.rowBytes * raster.size.cy);
     return pixels;
 }
 
-} // namespace postscript
+} // namespace TovixPostScript

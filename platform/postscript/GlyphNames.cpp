@@ -1,7 +1,7 @@
 #include "platform/base/Text.h"
 #include "platform/postscript/Painter.h"
 
-namespace postscript {
+namespace TovixPostScript {
 namespace {
 
 // From the blank on. A dot holds the place of a code that has no name of its own.
@@ -40,4 +40,4 @@ std::optional<char16_t> GetCharacter(std::string_view glyphName) {
     return found == characters.end() ? std::nullopt : std::optional(found->second);
 }
 
-} // namespace postscript
+} // namespace TovixPostScript

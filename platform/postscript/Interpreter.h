@@ -5,7 +5,7 @@
 #include "platform/pixels/PixelStore.h"
 #include "platform/postscript/Device.h"
 
-namespace postscript {
+namespace TovixPostScript {
 
 // From its "%!", which must start within the first 128 bytes. None: it is not PostScript, and is never run.
 std::span<const BYTE> FindProgram(std::span<const BYTE>);
@@ -19,4 +19,4 @@ HBITMAP Rasterise(std::span<const BYTE> program, CSize);
 
 int SetTimeLimit(int seconds); // of each child from now on; answers the previous one, at first 60
 
-} // namespace postscript
+} // namespace TovixPostScript

@@ -7,7 +7,7 @@
 
 #include <utility>
 
-namespace postscript {
+namespace TovixPostScript {
 namespace {
 
 T2DLtGeneral FromPixels(CSize size) { return T2DLtScale(1. / size.cx, -1. / size.cy) + T2DLtTranslate(0, 1); }
@@ -105,15 +105,15 @@ void SpreadShading(std::string& data, const Samples& samples, const Path& clip,
     if (samples.depth != 8 || !samples.palette.empty() ||
         !(isBlank(0, 0) || isBlank(right, 0) || isBlank(0, bottom) || isBlank(right, bottom)))
         return;
-    const HBITMAP inside = pixels::PixelStore::Make(size.cx, size.cy, pixels::Layout::Bgr32);
+    const HBITMAP inside = TovixPixels::PixelStore::Make(size.cx, size.cy, TovixPixels::Layout::Bgr32);
     if (!inside)
         throw std::bad_alloc();
     CDC dc;
     dc.SelectBitmap(inside);
-    dc.Paint(ToCurves(clip, toPixels), gdi::GetStockBrush(WHITE_BRUSH), R2_COPYPEN);
+    dc.Paint(ToCurves(clip, toPixels), TovixDC::GetStockBrush(WHITE_BRUSH), R2_COPYPEN);
 
-    const pixels::View mask     = inside->GetView();
-    const auto         isInside = [&](int x, int y) {
+    const TovixPixels::View mask     = inside->GetView();
+    const auto              isInside = [&](int x, int y) {
         return x >= 0 && y >= 0 && x < size.cx && y < size.cy && mask.Row(y)[4 * x + 1] != 0;
     };
     std::vector<BYTE> isEmpty(size_t(size.cx) * size.cy);
@@ -241,4 +241,4 @@ void Painter::DrawStencil(const GraphicsState& state, CSize size, std::vector<BY
     Fill(state, runs, false);
 }
 
-} // namespace postscript
+} // namespace TovixPostScript

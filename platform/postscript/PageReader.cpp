@@ -10,7 +10,7 @@
 #include <charconv>
 #include <utility>
 
-namespace postscript {
+namespace TovixPostScript {
 namespace {
 
 // As our startup of Ghostscript names them
@@ -428,4 +428,4 @@ bool ReadPage(std::span<const BYTE> pdf, const DeviceLink& device, T2DDblRect& p
     return false;
 }
 
-} // namespace postscript
+} // namespace TovixPostScript

@@ -5,7 +5,7 @@
 
 #include <map>
 
-namespace postscript {
+namespace TovixPostScript {
 
 // What each 255th of an ink looks like
 struct InkTints {
@@ -27,4 +27,4 @@ SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plain
 // is allowed; some of it may have been sent. The page's box is told as soon as it is known.
 bool ReadPage(std::span<const BYTE> pdf, const DeviceLink&, T2DDblRect& pageBox, const SpotColours& = {});
 
-} // namespace postscript
+} // namespace TovixPostScript

@@ -7,7 +7,7 @@
 #include <ranges>
 #include <utility>
 
-namespace postscript {
+namespace TovixPostScript {
 namespace {
 
 constexpr int deepestClip = 256, deepestMark = 256;
@@ -256,7 +256,7 @@ bool Painter::Prepare(const GraphicsState& state, const CRect& inked) {
         sheet.AddBox(page, {});
         add(sheet, false);
     }
-    device.Send(postscript::Clip, stPSDVCLIP{all.Lend(), subPaths, rules});
+    device.Send(TovixPostScript::Clip, stPSDVCLIP{all.Lend(), subPaths, rules});
     return true;
 }
 
@@ -385,34 +385,35 @@ void Painter::StrokeAsArea(const GraphicsState& state, const Path& path) {
     Require(scale > 0 && state.toDevice.HasInverse());
     const double width = std::max(state.width, 72. * unitsPerPoint / device.GetResolution() / scale);
     const double finer = 1000 / width; // dashes are whole units
-    gdi::Pen     pen{PS_GEOMETRIC | PS_USERSTYLE | caps[std::clamp(state.cap, 0, 2)] |
-                     joins[std::clamp(state.join, 0, 2)],
-                 width * finer};
+    TovixDC::Pen pen{PS_GEOMETRIC | PS_USERSTYLE | caps[std::clamp(state.cap, 0, 2)] |
+                         joins[std::clamp(state.join, 0, 2)],
+                     width * finer};
     for (const float length : GetDashes(state, finer))
         pen.dashes.push_back(Clamp<DWORD>(length + 0.5));
-    const gdi::State drawing{.pen        = std::make_shared<gdi::Pen>(std::move(pen)),
-                             .miterLimit = float(state.miterLimit),
-                             .world = T2DLtScale(1 / finer) + state.toDevice + T2DLtScale(1 / unitsPerPixel)};
+    const TovixDC::State drawing{.pen        = std::make_shared<TovixDC::Pen>(std::move(pen)),
+                                 .miterLimit = float(state.miterLimit),
+                                 .world =
+                                     T2DLtScale(1 / finer) + state.toDevice + T2DLtScale(1 / unitsPerPixel)};
 
     Spend(pointsLeft, double(path.points.size()));
-    gdi::OutlinePen(drawing, ToCurves(path, state.toDevice.GetInverse() + T2DLtScale(finer)),
-                    [&](const gdi::Figures& rings) {
-                        Path area;
-                        for (const gdi::Figure& ring : rings)
-                            for (PathOperator kind = MoveTo; const T2DDblPoint point : ring.points)
-                                area.Add(std::exchange(kind, LineTo),
-                                         T2DLtScale(unitsPerPixel).ApplyTo(point).Round());
-                        area.CloseAll();
-                        Spend(pointsLeft, double(area.points.size()));
-                        if (state.stroke.pattern) {
-                            GraphicsState filling = state;
-                            filling.fill          = state.stroke;
-                            FillWithPattern(filling, area, false);
-                        } else if (!IsMarked(Mark::SentText) && Prepare(state, area.GetBox())) {
-                            SendArea(area, false, state.stroke);
-                        }
-                        return true;
-                    });
+    TovixDC::OutlinePen(drawing, ToCurves(path, state.toDevice.GetInverse() + T2DLtScale(finer)),
+                        [&](const TovixDC::Figures& rings) {
+                            Path area;
+                            for (const TovixDC::Figure& ring : rings)
+                                for (PathOperator kind = MoveTo; const T2DDblPoint point : ring.points)
+                                    area.Add(std::exchange(kind, LineTo),
+                                             T2DLtScale(unitsPerPixel).ApplyTo(point).Round());
+                            area.CloseAll();
+                            Spend(pointsLeft, double(area.points.size()));
+                            if (state.stroke.pattern) {
+                                GraphicsState filling = state;
+                                filling.fill          = state.stroke;
+                                FillWithPattern(filling, area, false);
+                            } else if (!IsMarked(Mark::SentText) && Prepare(state, area.GetBox())) {
+                                SendArea(area, false, state.stroke);
+                            }
+                            return true;
+                        });
 }
 
 // The path becomes a clip, and the cell's stream is run for each cell that may show.
@@ -619,7 +620,7 @@ bool Painter::SendShade(Object description, const Path& path, bool evenOdd) {
                                 start.y + axis.cy - along * band.cy};
     }
     Require(std::ranges::all_of(shade.shading.coords, [](double number) { return std::abs(number) < 1e15; }));
-    return device.Send(postscript::Shade, shade);
+    return device.Send(TovixPostScript::Shade, shade);
 }
 
-} // namespace postscript
+} // namespace TovixPostScript

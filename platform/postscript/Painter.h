@@ -10,7 +10,7 @@
 #include <map>
 #include <optional>
 
-namespace postscript {
+namespace TovixPostScript {
 
 using Object = QPDFObjectHandle;
 
@@ -172,4 +172,4 @@ private:
 
 std::optional<char16_t> GetCharacter(std::string_view glyphName); // of code page 1252
 
-} // namespace postscript
+} // namespace TovixPostScript

@@ -6,7 +6,7 @@
 #include <qpdf/QPDFPageDocumentHelper.hh>
 #include <qpdf/QPDFWriter.hh>
 
-namespace postscript {
+namespace TovixPostScript {
 namespace {
 
 constexpr size_t mostInks = 64;
@@ -143,4 +143,4 @@ SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plain
     return {};
 }
 
-} // namespace postscript
+} // namespace TovixPostScript

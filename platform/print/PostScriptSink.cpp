@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <charconv>
 
-namespace gdi {
+namespace TovixDC {
 namespace {
 
 constexpr double farthest     = 8e6; // interpreters keep paths in fixed point
@@ -249,9 +249,9 @@ void PostScriptSink::SetColour(COLORREF colour) {
 
 // Of about the size that it has on a screen
 void PostScriptSink::SetPattern(const State& state) {
-    const Brush&       brush   = *state.brush;
-    const pixels::View picture = brush.pattern ? brush.pattern->GetView() : pixels::View();
-    const bool         hatched = brush.style == BS_HATCHED;
+    const Brush&            brush   = *state.brush;
+    const TovixPixels::View picture = brush.pattern ? brush.pattern->GetView() : TovixPixels::View();
+    const bool              hatched = brush.style == BS_HATCHED;
     if (!hatched && (picture.IsEmpty() || std::max(picture.width, picture.height) > largestTile)) {
         SetColour(brush.colour);
         return;
@@ -277,8 +277,8 @@ void PostScriptSink::SetPattern(const State& state) {
         line(HS_BDIAGONAL, HS_DIAGCROSS, "-1 9 m 9 -1 l -1 1 m 1 -1 l 7 9 m 9 7 l ");
         out += "1 0 0 10 [] pen s\n";
     } else {
-        pixels::View opaque = picture;
-        opaque.alphaCounts  = false;
+        TovixPixels::View opaque = picture;
+        opaque.alphaCounts       = false;
         PutImage(opaque, CRect(CPoint(), tile), {}, false);
     }
     out += "end} >> ";
@@ -346,4 +346,4 @@ bool PostScriptSink::Shape(const State& state, const T2DPolyDblCurve& shape, boo
     return Flush();
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -5,7 +5,7 @@
 #include <map>
 #include <set>
 
-namespace gdi {
+namespace TovixDC {
 
 // A text as it may stand in a comment of a job: without control characters, which would end the comment
 CString WithoutControls(CString);
@@ -42,7 +42,7 @@ private:
     };
 
     // The glyphs of a face in one style that the page has used: font times 256, and code
-    using Style = std::tuple<fonts::FontFace::Ptr, double, double>;
+    using Style = std::tuple<TovixFonts::FontFace::Ptr, double, double>;
     struct Glyphs {
         std::map<uint32_t, int> codes;
         std::set<std::string>   names; // in the last font
@@ -60,12 +60,12 @@ private:
     void PutPath(const T2DPolyDblCurve&, const T2DLtGeneral&);
     void PutHex(std::span<const BYTE>);
     void PutAscii85(std::span<const BYTE>);
-    void PutImage(const pixels::View&, const CRect& source, const T2DLtGeneral& toDevice, bool inJob);
+    void PutImage(const TovixPixels::View&, const CRect& source, const T2DLtGeneral& toDevice, bool inJob);
 
     void SetColour(COLORREF);
     void SetPattern(const State&);
     void Stroke(const State&);
-    int  AddGlyph(const fonts::FontSize&, Glyphs&, uint32_t glyph, std::u16string_view text);
+    int  AddGlyph(const TovixFonts::FontSize&, Glyphs&, uint32_t glyph, std::u16string_view text);
 
     const Printer        printer;
     DOCINFOW             document;
@@ -81,4 +81,4 @@ private:
     int                     fonts = 0;
 };
 
-} // namespace gdi
+} // namespace TovixDC

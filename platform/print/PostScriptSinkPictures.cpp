@@ -7,10 +7,10 @@
 
 #include <algorithm>
 
-namespace gdi {
+namespace TovixDC {
 namespace {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 constexpr size_t mostUnpacked = 120; // bytes: the filters would cost more than they save
 constexpr int    packingLevel = 1;
@@ -182,4 +182,4 @@ bool PostScriptSink::Picture(const State& state, const Image& image) {
     return Flush();
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace gdi {
+namespace TovixDC {
 namespace {
 
 constexpr int    glyphsInFont = 256;
@@ -73,7 +73,7 @@ std::string NameGlyph(std::u16string_view text, uint32_t glyph) {
 
 } // namespace
 
-int PostScriptSink::AddGlyph(const fonts::FontSize& size, Glyphs& glyphs, uint32_t glyph,
+int PostScriptSink::AddGlyph(const TovixFonts::FontSize& size, Glyphs& glyphs, uint32_t glyph,
                              std::u16string_view text) {
     if (glyphs.next % glyphsInFont == 0) {
         glyphs.next = fonts * glyphsInFont;
@@ -82,7 +82,7 @@ int PostScriptSink::AddGlyph(const fonts::FontSize& size, Glyphs& glyphs, uint32
     }
     const int code = glyphs.codes[glyph] = glyphs.next++;
 
-    fonts::FontSize inFontUnits = size;
+    TovixFonts::FontSize inFontUnits = size;
     inFontUnits.x = inFontUnits.y = 1;
     inFontUnits.turn              = 0;
     T2DPolyDblCurve outline;
@@ -114,8 +114,8 @@ int PostScriptSink::AddGlyph(const fonts::FontSize& size, Glyphs& glyphs, uint32
 bool PostScriptSink::Text(const State& state, const TextRun& run) {
     if (!Begin(state))
         return false;
-    const fonts::FontSize size(*state.font);
-    const T2DLtGeneral    toDevice =
+    const TovixFonts::FontSize size(*state.font);
+    const T2DLtGeneral         toDevice =
         T2DLtRotate(size.turn) + state.GetUpright() + T2DLtTranslate(run.at.x, run.at.y) + state.ToDevice();
     T2DLtGeneral fontMatrix = up + T2DLtScale(1000 * size.x, 1000 * size.y) + toDevice;
     fontMatrix.m13 = fontMatrix.m23 = 0;
@@ -125,17 +125,17 @@ bool PostScriptSink::Text(const State& state, const TextRun& run) {
     // A fine printer puts a glyph on a whole pixel in any case.
     const double grid   = std::min(printer.dpi.cx, printer.dpi.cy) >= 600 ? 1 : 10;
     Glyphs&      glyphs = styles[{size.face, size.slant, size.bolden}];
-    glyphs.asFont       = fonts::GetProgram(size.face) != fonts::Program::Unfit;
+    glyphs.asFont       = TovixFonts::GetProgram(size.face) != TovixFonts::Program::Unfit;
     std::vector<int>         codes;
     std::vector<T2DDblPoint> places;
-    const auto               textOf = [&](const fonts::GlyphPlace& glyph) -> std::u16string_view {
+    const auto               textOf = [&](const TovixFonts::GlyphPlace& glyph) -> std::u16string_view {
         size_t end = run.text.size(); // where the next one begins, in the order of the text
-        for (const fonts::GlyphPlace& other : run.places)
+        for (const TovixFonts::GlyphPlace& other : run.places)
             end = other.unit > glyph.unit ? std::min<size_t>(end, other.unit) : end;
         return run.glyphs.empty() ? std::u16string_view(run.text).substr(glyph.unit, end - glyph.unit)
                                                 : std::u16string_view();
     };
-    for (const fonts::GlyphPlace& glyph : run.places) {
+    for (const TovixFonts::GlyphPlace& glyph : run.places) {
         const T2DDblPoint at = toDevice.ApplyTo(T2DDblPoint(glyph.x, glyph.y));
         places.emplace_back(std::rint(at.x * grid) / grid, std::rint(at.y * grid) / grid);
         const auto known = glyphs.codes.find(glyph.glyph);
@@ -181,4 +181,4 @@ bool PostScriptSink::Text(const State& state, const TextRun& run) {
     return Flush();
 }
 
-} // namespace gdi
+} // namespace TovixDC

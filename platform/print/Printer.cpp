@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-gdi::Caps gdi::Printer::GetCaps() const {
+TovixDC::Caps TovixDC::Printer::GetCaps() const {
     Caps caps;
     caps.dpi         = dpi;
     caps.paper       = paper;
@@ -18,8 +18,8 @@ gdi::Caps gdi::Printer::GetCaps() const {
 }
 
 std::unique_ptr<CDC> TCPrinter::CreatePrinterDC(bool) const {
-    const gdi::Caps caps = printer.GetCaps();
+    const TovixDC::Caps caps = printer.GetCaps();
     if (std::min({caps.dpi.cx, caps.dpi.cy, caps.pixels.cx, caps.pixels.cy}) < 1)
         return nullptr;
-    return std::make_unique<CDC>(std::make_unique<gdi::PostScriptSink>(printer), caps);
+    return std::make_unique<CDC>(std::make_unique<TovixDC::PostScriptSink>(printer), caps);
 }

@@ -6,7 +6,7 @@
 
 #include <optional>
 
-namespace gdi {
+namespace TovixDC {
 
 struct Printer {
     std::string queue, media; // as CUPS names them; no queue: the default one
@@ -23,7 +23,7 @@ struct Printer {
     Caps GetCaps() const;
 };
 
-} // namespace gdi
+} // namespace TovixDC
 
 class TCPrinter {
 public:
@@ -32,5 +32,5 @@ public:
     // Its origin is the corner of the printable area. Null: the printer has no resolution, or no such area.
     virtual std::unique_ptr<CDC> CreatePrinterDC(bool = true) const;
 
-    gdi::Printer printer;
+    TovixDC::Printer printer;
 };

@@ -1,6 +1,6 @@
 #include "platform/print/Prolog.h"
 
-namespace gdi {
+namespace TovixDC {
 
 const std::string_view prolog = R"(/tovixsink 40 dict def tovixsink begin
 /m /moveto load def /l /lineto load def /c /curveto load def /h /closepath load def
@@ -121,4 +121,4 @@ end
 end
 )";
 
-} // namespace gdi
+} // namespace TovixDC

@@ -9,7 +9,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-namespace gdi {
+namespace TovixDC {
 namespace {
 
 constexpr LateLibrary cups("libcups.so.2");
@@ -166,4 +166,4 @@ bool Spool::SendTo(const Printer& printer, const std::string& title) {
     return sent;
 }
 
-} // namespace gdi
+} // namespace TovixDC

@@ -4,7 +4,7 @@
 
 #include <cstdio>
 
-namespace gdi {
+namespace TovixDC {
 
 // A job while it is written: in a temporary file without a name, which goes with it
 class Spool {
@@ -27,4 +27,4 @@ private:
     std::unique_ptr<std::FILE, int (*)(std::FILE*)> file{nullptr, std::fclose};
 };
 
-} // namespace gdi
+} // namespace TovixDC

@@ -13,7 +13,7 @@
 //   uint16_t Sum<evenOdd>(cells, covers): sums one group on into covers, clears it, and answers a bit for
 //   each cell that was not 0.
 
-namespace raster {
+namespace TovixRaster {
 
 static_assert(std::endian::native == std::endian::little);
 
@@ -124,4 +124,4 @@ template <class Kernel>
                          : SpanTaker<Kernel, false>(band, store).Take();
 }
 
-} // namespace raster
+} // namespace TovixRaster

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-namespace raster {
+namespace TovixRaster {
 namespace {
 
 // Counts up by a fraction, rounding down
@@ -142,4 +142,4 @@ CoverSpan* TakeSpans(const CellBand& band, const SpanStore& store) {
     return TakeSpansWith<PortableKernel>(band, store);
 }
 
-} // namespace raster
+} // namespace TovixRaster

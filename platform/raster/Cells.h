@@ -10,7 +10,7 @@
 // sorted. Where an edge meets the border of a row or a pixel, the place is rounded down to a subpixel; all
 // else is exact.
 
-namespace raster {
+namespace TovixRaster {
 
 constexpr int areaBits  = subpixelBits + 1; // a subpixel of height over a whole pixel counts 1 << areaBits
 constexpr int groupBits = 4;
@@ -69,4 +69,4 @@ void AddEdgesAvx2(const CellBand&, std::span<const Edge>);
 CoverSpan* TakeSpans(const CellBand&, const SpanStore&);
 CoverSpan* TakeSpansAvx2(const CellBand&, const SpanStore&);
 
-} // namespace raster
+} // namespace TovixRaster

@@ -6,7 +6,7 @@
 
 #include <immintrin.h>
 
-namespace raster {
+namespace TovixRaster {
 namespace {
 
 using Ints   = int32_t __attribute__((vector_size(32)));
@@ -244,4 +244,4 @@ CoverSpan* TakeSpansAvx2(const CellBand& band, const SpanStore& store) {
     return TakeSpansWith<Avx2Kernel>(band, store);
 }
 
-} // namespace raster
+} // namespace TovixRaster

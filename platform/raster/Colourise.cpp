@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-bool Colourise(const pixels::View& view, int hue, int saturation) {
-    using pixels::Model;
-    const pixels::LayoutInfo& info = Describe(view.layout);
+bool Colourise(const TovixPixels::View& view, int hue, int saturation) {
+    using TovixPixels::Model;
+    const TovixPixels::LayoutInfo& info = Describe(view.layout);
     if ((info.model != Model::Rgb && info.model != Model::Bgr) ||
         (info.bitsPerPixel != 24 && info.bitsPerPixel != 32))
         return false;

@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
-using pixels::View;
+using TovixPixels::View;
 
 namespace {
 
@@ -73,7 +73,7 @@ void CConvolver::SetGaussian(int width, double sigmasToEdge) {
 
 bool CConvolver::Convolve(const View& to, const View& from, const CRect& rect) const {
     const auto isMask = [](const View& view) {
-        return !view.IsEmpty() && pixels::Describe(view.layout).bitsPerPixel == 8;
+        return !view.IsEmpty() && TovixPixels::Describe(view.layout).bitsPerPixel == 8;
     };
     CRect area;
     if (!isMask(to) || !isMask(from) || !area.IntersectRect(rect, CRect(0, 0, from.width, from.height)))

@@ -6,7 +6,7 @@
 #include <bit>
 #include <climits>
 
-namespace raster {
+namespace TovixRaster {
 namespace {
 
 // Edges lie within this square round the origin. Paths are cut to it, not to the clip, which therefore has no
@@ -219,4 +219,4 @@ template void EdgeList::AddCurve(std::span<const CPoint>, std::span<const BYTE>,
 template void EdgeList::AddCurve(std::span<const T2DDblPoint>, std::span<const BYTE>, const T2DLtGeneral&,
                                  double);
 
-} // namespace raster
+} // namespace TovixRaster

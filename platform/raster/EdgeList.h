@@ -4,7 +4,7 @@
 
 #include <span>
 
-namespace raster {
+namespace TovixRaster {
 
 constexpr int subpixelBits = 8;
 constexpr int subpixels    = 1 << subpixelBits; // to a pixel
@@ -50,4 +50,4 @@ private:
     RECT   clip, extent; // in subpixels; the extent of all points
 };
 
-} // namespace raster
+} // namespace TovixRaster

@@ -2,11 +2,11 @@
 
 #include "platform/pixels/View.h"
 
-namespace raster {
+namespace TovixRaster {
 
 // A working picture that its view keeps alive; its pixels are not set.
-inline pixels::View MakePixels(pixels::Layout layout, int width, int height) {
-    const ptrdiff_t               pitch = ptrdiff_t(width) * (pixels::Describe(layout).bitsPerPixel / 8);
+inline TovixPixels::View MakePixels(TovixPixels::Layout layout, int width, int height) {
+    const ptrdiff_t               pitch = ptrdiff_t(width) * (TovixPixels::Describe(layout).bitsPerPixel / 8);
     const std::shared_ptr<BYTE[]> bytes = std::make_unique_for_overwrite<BYTE[]>(size_t(pitch) * height);
     return {.layout = layout,
             .width  = width,
@@ -17,6 +17,6 @@ inline pixels::View MakePixels(pixels::Layout layout, int width, int height) {
 }
 
 // Any picture as Rgb32, with alpha as it counts
-pixels::View CopyAsRgb32(const pixels::View&);
+TovixPixels::View CopyAsRgb32(const TovixPixels::View&);
 
-} // namespace raster
+} // namespace TovixRaster

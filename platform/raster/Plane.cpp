@@ -4,8 +4,8 @@
 
 namespace TovixGDI {
 
-Plane::Plane(const CRect& area, pixels::Layout layout)
-    : rect(area), pixelSize(pixels::Describe(layout).bitsPerPixel / 8) {
+Plane::Plane(const CRect& area, TovixPixels::Layout layout)
+    : rect(area), pixelSize(TovixPixels::Describe(layout).bitsPerPixel / 8) {
     if (area.IsRectEmpty())
         return;
     const int64_t pitch = (int64_t(area.right) - area.left) * pixelSize;

@@ -8,13 +8,13 @@ namespace TovixGDI {
 // Pixels of whole bytes, placed on a device's target and addressed by the target's coordinates
 struct Plane {
     Plane() = default;
-    Plane(pixels::View pixels, CPoint origin)
+    Plane(TovixPixels::View pixels, CPoint origin)
         : view(std::move(pixels)), rect(origin, CSize(view.width, view.height)),
-          pixelSize(pixels::Describe(view.layout).bitsPerPixel / 8) {}
+          pixelSize(TovixPixels::Describe(view.layout).bitsPerPixel / 8) {}
 
     // A new one, all 0, of 8 bits or of any layout without a plane of its own. Throws when there is no
     // memory.
-    explicit Plane(const CRect&, pixels::Layout = pixels::Layout::Grey8);
+    explicit Plane(const CRect&, TovixPixels::Layout = TovixPixels::Layout::Grey8);
 
     explicit operator bool() const { return view.bits; }
 
@@ -32,9 +32,9 @@ struct Plane {
                 __builtin_prefetch(At(part.left, y) + std::min(offset, last), 1);
     }
 
-    pixels::View view;
-    CRect        rect;
-    int          pixelSize = 0;
+    TovixPixels::View view;
+    CRect             rect;
+    int               pixelSize = 0;
 };
 
 inline CRect Intersection(const CRect& a, const CRect& b) {

@@ -7,7 +7,7 @@
 #include <array>
 #include <cmath>
 
-namespace raster {
+namespace TovixRaster {
 
 // Values: anything that can be added, subtracted and multiplied by a double
 template <class Values>
@@ -103,4 +103,4 @@ void ScanQuad(const std::array<QuadVertex<Values>, 4>& quad, const CRect& clip, 
     }
 }
 
-} // namespace raster
+} // namespace TovixRaster

@@ -9,7 +9,7 @@
 #include <numeric>
 #include <utility>
 
-using namespace raster;
+using namespace TovixRaster;
 
 namespace {
 

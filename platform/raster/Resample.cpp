@@ -7,8 +7,8 @@
 #include <cmath>
 #include <cstring>
 
-using namespace pixels;
-using raster::MakePixels;
+using namespace TovixPixels;
+using TovixRaster::MakePixels;
 
 namespace {
 
@@ -278,7 +278,7 @@ void Reduce(const View& to, const View& from, CPoint first, CSize shift) {
 
 } // namespace
 
-View raster::CopyAsRgb32(const View& from) {
+View TovixRaster::CopyAsRgb32(const View& from) {
     const View copy = MakePixels(Layout::Rgb32, from.width, from.height);
     CopyColours<Colour32>(copy, from);
     return copy;

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace raster {
+namespace TovixRaster {
 namespace {
 
 template <class Kernel>
@@ -120,4 +120,4 @@ WindowFilter GetWindowFilter(int size, int taps) {
     return ChooseWindowFilter<Filter>(size, taps);
 }
 
-} // namespace raster
+} // namespace TovixRaster

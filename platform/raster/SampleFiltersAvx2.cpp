@@ -5,7 +5,7 @@
 #include <cstring>
 #include <immintrin.h>
 
-namespace raster {
+namespace TovixRaster {
 namespace {
 
 using Ints   = int32_t __attribute__((vector_size(32)));
@@ -172,4 +172,4 @@ private:
 
 WindowFilter GetWindowFilterAvx2(int size, int taps) { return ChooseWindowFilter<Filter>(size, taps); }
 
-} // namespace raster
+} // namespace TovixRaster

@@ -8,9 +8,9 @@
 #include <algorithm>
 #include <cstring>
 
-using pixels::Layout;
-using pixels::View;
-using namespace raster;
+using TovixPixels::Layout;
+using TovixPixels::View;
+using namespace TovixRaster;
 
 namespace {
 
@@ -142,7 +142,7 @@ private:
     }
 
     void ReadInks(const View& source, BYTE* out) const {
-        const ptrdiff_t stored = pixels::Describe(source.layout).bitsPerPixel / 8;
+        const ptrdiff_t stored = TovixPixels::Describe(source.layout).bitsPerPixel / 8;
         for (int i = 0; i < count; ++i, out += 5) {
             const BYTE* const pixel = source.Row(ys[i]) + xs[i] * stored;
             std::memcpy(out, pixel, 4);
@@ -154,8 +154,8 @@ private:
     }
 
     void ReadColours(const View& source, BYTE* out) const {
-        pixels::Colour32 colours[capacity];
-        pixels::GatherAsSeen(source, xs, ys, count, colours);
+        TovixPixels::Colour32 colours[capacity];
+        TovixPixels::GatherAsSeen(source, xs, ys, count, colours);
         std::memcpy(out, colours, count * sizeof colours[0]);
     }
 
@@ -327,7 +327,7 @@ private:
 };
 
 bool IsReadInPlace(const View& source, SampleExtend extend) {
-    const pixels::LayoutInfo& info = pixels::Describe(source.layout);
+    const TovixPixels::LayoutInfo& info = TovixPixels::Describe(source.layout);
     if (!GetSampleSize(source.layout) || IsPalette(source.layout) || source.layout == Layout::GreyA16 ||
         source.layout == Layout::Cmyk32A8 || source.alpha || (source.HasTransparency() && !info.alpha))
         return false;

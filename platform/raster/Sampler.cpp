@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <cstring>
 
-using pixels::Layout;
-using pixels::View;
-using raster::SampleWalk;
+using TovixPixels::Layout;
+using TovixPixels::View;
+using TovixRaster::SampleWalk;
 
 namespace {
 
@@ -110,8 +110,8 @@ void SampleAnywhere(const Source<size, planar>& source, SampleWalk walk, int cou
         source.Get(right, top, corners[1]);
         source.Get(left, bottom, corners[2]);
         source.Get(right, bottom, corners[3]);
-        raster::MixCorners(corners, left == right ? 0 : WeightOf(walk.u), WeightOf(walk.v), source.weighted,
-                           out);
+        TovixRaster::MixCorners(corners, left == right ? 0 : WeightOf(walk.u), WeightOf(walk.v),
+                                source.weighted, out);
     }
 }
 
@@ -153,7 +153,7 @@ void SampleSmooth(const Source<size, planar>& source, SampleWalk& walk, int coun
 
 template <int size, bool planar = false>
 void Sample(const View& view, SampleWalk& walk, int count, bool smooth, BYTE* out) {
-    const bool                 hasAlpha = pixels::Describe(view.layout).alpha && (planar || !view.alpha);
+    const bool                 hasAlpha = TovixPixels::Describe(view.layout).alpha && (planar || !view.alpha);
     const Source<size, planar> source{view, hasAlpha && view.alphaCounts};
     smooth ? SampleSmooth(source, walk, count, out) : SampleNearest(source, walk, count, out);
 }

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <immintrin.h>
 
-namespace raster {
+namespace TovixRaster {
 namespace {
 
 using Ints   = int32_t __attribute__((vector_size(32)));
@@ -119,7 +119,7 @@ struct Run {
 };
 
 template <int size>
-void Locate(Run& run, const pixels::View& source, const SampleWalk& walk, int count) {
+void Locate(Run& run, const TovixPixels::View& source, const SampleWalk& walk, int count) {
     Pairs      u = Positions(walk.u, walk.du), v = Positions(walk.v, walk.dv);
     const auto advance = [](Pairs& positions, uint64_t step) {
         positions = {__m256i(Longs(positions.early) + 8 * step), __m256i(Longs(positions.late) + 8 * step)};
@@ -133,7 +133,7 @@ void Locate(Run& run, const pixels::View& source, const SampleWalk& walk, int co
 }
 
 template <int size, bool weighted>
-void SampleRun(const pixels::View& source, const SampleWalk& walk, int count, BYTE* out) {
+void SampleRun(const TovixPixels::View& source, const SampleWalk& walk, int count, BYTE* out) {
     Run run;
     Locate<size>(run, source, walk, count);
     const BYTE *const upper = source.bits, *const lower = source.bits + source.pitch;
@@ -151,7 +151,7 @@ void SampleRun(const pixels::View& source, const SampleWalk& walk, int count, BY
 }
 
 template <int size, bool weighted>
-void SampleRuns(const pixels::View& source, SampleWalk& walk, int count, BYTE* out) {
+void SampleRuns(const TovixPixels::View& source, SampleWalk& walk, int count, BYTE* out) {
     for (int now; count > 0; count -= now, out += now * size, walk.Advance(now)) {
         now = count < Run::most ? count : Run::most;
         SampleRun<size, weighted>(source, walk, now, out);
@@ -186,7 +186,7 @@ bool MixRows(const BYTE* upper, const BYTE* lower, int down, int bytes, int16_t*
 
 // False: nothing is done, for the samples lie too close together, or alpha varies and must weigh.
 template <int size, bool weighted>
-bool SampleLevel(const pixels::View& source, const SampleWalk& walk, int count, BYTE* out) {
+bool SampleLevel(const TovixPixels::View& source, const SampleWalk& walk, int count, BYTE* out) {
     const int from = int(walk.u >> 32), to = int((walk.u + walk.du * (count - 1)) >> 32);
     const int left = from < to ? from : to, bytes = ((from < to ? to : from) - left) * size + 8;
 
@@ -221,7 +221,7 @@ bool SampleLevel(const pixels::View& source, const SampleWalk& walk, int count, 
 }
 
 template <int size, bool weighted>
-void SampleEights(const pixels::View& source, SampleWalk& walk, int count, BYTE* out) {
+void SampleEights(const TovixPixels::View& source, SampleWalk& walk, int count, BYTE* out) {
     const bool level = walk.dv == 0 && walk.du + longestLevelStep <= 2 * longestLevelStep;
     if (level && SampleLevel<size, weighted>(source, walk, count, out))
         walk.Advance(count);
@@ -231,7 +231,7 @@ void SampleEights(const pixels::View& source, SampleWalk& walk, int count, BYTE*
 
 } // namespace
 
-int SampleNearestInsideAvx2(const pixels::View& source, SampleWalk walk, int count, BYTE* out) {
+int SampleNearestInsideAvx2(const TovixPixels::View& source, SampleWalk walk, int count, BYTE* out) {
     const BYTE* const bits = source.bits;
     count &= ~7;
     for (int done = 0; done < count; done += Run::most, walk.Advance(Run::most)) {
@@ -245,7 +245,7 @@ int SampleNearestInsideAvx2(const pixels::View& source, SampleWalk walk, int cou
     return count;
 }
 
-int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, SampleWalk& walk, int count,
+int SampleInsideAvx2(const TovixPixels::View& source, int size, bool weighted, SampleWalk& walk, int count,
                      BYTE* out) {
     if (count < 8)
         return 0;
@@ -265,4 +265,4 @@ int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, Sample
     return count;
 }
 
-} // namespace raster
+} // namespace TovixRaster

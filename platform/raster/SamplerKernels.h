@@ -4,7 +4,7 @@
 
 // The inside of SampleRow
 
-namespace raster {
+namespace TovixRaster {
 
 // Unsigned, so that stepping far away wraps round instead of being undefined
 struct SampleWalk {
@@ -46,10 +46,11 @@ void MixCorners(const BYTE (&corners)[4][size], int right, int down, bool weight
 // rows of a warped picture.) The positions name the left top of four pixels. Those lie inside the source, and
 // so do eight bytes from each left one on. No offset from row 0 exceeds 31 bits. Weighted: the fourth byte is
 // an alpha that counts.
-int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, SampleWalk&, int count, BYTE* out);
+int SampleInsideAvx2(const TovixPixels::View& source, int size, bool weighted, SampleWalk&, int count,
+                     BYTE* out);
 
 // Likewise the nearest pixels of 4 bytes, all of which lie inside the source
-int SampleNearestInsideAvx2(const pixels::View& source, SampleWalk, int count, BYTE* out);
+int SampleNearestInsideAvx2(const TovixPixels::View& source, SampleWalk, int count, BYTE* out);
 
 // ---- Filters with a table of weights ----
 
@@ -102,4 +103,4 @@ WindowFilter ChooseWindowFilter(int size, int taps) {
                        : ofSize.template operator()<5>();
 }
 
-} // namespace raster
+} // namespace TovixRaster

@@ -12,10 +12,10 @@
 #include <cstring>
 #include <map>
 
-using pixels::Describe;
-using pixels::Layout;
-using pixels::Model;
-using pixels::View;
+using TovixPixels::Describe;
+using TovixPixels::Layout;
+using TovixPixels::Model;
+using TovixPixels::View;
 
 namespace Texture {
 namespace {
@@ -118,8 +118,8 @@ private:
         };
         const CPoint first(pixel(need.left, size.cx, -2), pixel(1 - need.bottom, size.cy, -2));
         const CPoint last(pixel(need.right, size.cx, 2), pixel(1 - need.top, size.cy, 2));
-        View         reduced = raster::MakePixels(source.layout, last.x - first.x + 1, last.y - first.y + 1);
-        reduced.alphaCounts  = source.alphaCounts;
+        View reduced = TovixRaster::MakePixels(source.layout, last.x - first.x + 1, last.y - first.y + 1);
+        reduced.alphaCounts = source.alphaCounts;
         ReduceByBoxes(reduced, source, first, {shifts.first, shifts.second});
         return {reduced, size, first};
     }
@@ -359,14 +359,14 @@ private:
 
 // What the sampler cannot read as it stands is copied. Into a mask, an 8-bit source gives its bytes.
 View Readable(const View& source, const View& target) {
-    const pixels::LayoutInfo& info = Describe(source.layout);
+    const TovixPixels::LayoutInfo& info = Describe(source.layout);
     if (info.bitsPerPixel == 8 && Describe(target.layout).bitsPerPixel == 8)
         return source;
     const bool plain = source.layout == Layout::Grey8
                            ? !source.HasTransparency()
                            : (info.model == Model::Rgb || info.model == Model::Bgr) &&
                                  GetSampleSize(source.layout) != 0 && !(source.alpha && source.alphaCounts);
-    return plain ? source : raster::CopyAsRgb32(source);
+    return plain ? source : TovixRaster::CopyAsRgb32(source);
 }
 
 // A polygon that may show, and its source, if there are any

@@ -17,20 +17,20 @@
 
 struct PCDphotoRec {
     Kernel::CPtr<Kernel::RefRawData> file;
-    int                              resolution = 3, transform = 0, format = pcd::blueGreenRed;
+    int                              resolution = 3, transform = 0, format = TovixPCD::blueGreenRed;
     PCDprogress                      progress     = nullptr;
     void*                            progressData = nullptr;
-    std::optional<pixels::View>      decoded; // empty: it has been tried
+    std::optional<TovixPixels::View> decoded; // empty: it has been tried
 
     std::vector<RGBQUAD> palette;
 
-    int                 GetLargest() const;
-    const pixels::View& GetPixels();
+    int                      GetLargest() const;
+    const TovixPixels::View& GetPixels();
 };
 
 struct PCDoverviewRec {
     Kernel::CPtr<Kernel::RefRawData> file;
-    int                              count, selected = 1, format = pcd::blueGreenRed;
+    int                              count, selected = 1, format = TovixPCD::blueGreenRed;
 };
 
 namespace {
@@ -48,7 +48,7 @@ constexpr size_t           countAt = 10, turnsAt = 12, picturesAt = 5 * sector;
 
 std::atomic<int32_t> allowance = 500000;
 
-pixels::View Decode(std::span<const BYTE> file, int resolution) {
+TovixPixels::View Decode(std::span<const BYTE> file, int resolution) {
     ChildFolder       folder;
     const std::string command[] = {
         "convert",     FormatA("pcd:in[%d]", resolution), "-colorspace", "sRGB", "-type", "TrueColor",
@@ -57,14 +57,15 @@ pixels::View Decode(std::span<const BYTE> file, int resolution) {
         folder.Put("in", file) && folder.Run(command, {}) == 0 ? folder.Get("picture") : nullptr;
     const auto picture =
         made ? TovixIMG::Codec::Find(TovixIMG::ContainerFormat::Bmp)->Decode(made->GetBytes()) : std::nullopt;
-    return picture && picture->view.layout == pixels::Layout::Bgr24 ? picture->view : pixels::View();
+    return picture && picture->view.layout == TovixPixels::Layout::Bgr24 ? picture->view
+                                                                         : TovixPixels::View();
 }
 
 template <class T>
 int16_t Give(T* out, T value) {
     if (out)
         *out = value;
-    return out ? pcd::Done : pcd::BadArgument;
+    return out ? TovixPCD::Done : TovixPCD::BadArgument;
 }
 
 // Null: it lacks the signature, or has less than one picture.
@@ -77,7 +78,7 @@ Kernel::CPtr<Kernel::RefRawData> Load(const char* path, size_t place, std::strin
 }
 
 bool IsFormat(int format) {
-    return format == pcd::grey || format == pcd::indexed || format == pcd::blueGreenRed;
+    return format == TovixPCD::grey || format == TovixPCD::indexed || format == TovixPCD::blueGreenRed;
 }
 
 bool IsWithin(const PCDrect& part, const PCDrect& whole) {
@@ -86,22 +87,22 @@ bool IsWithin(const PCDrect& part, const PCDrect& whole) {
 }
 
 // In the photo's format, without pixels
-pixels::View GetShape(PCDphotoRec& photo, const PCDrect& part) {
-    using enum pixels::Layout;
-    pixels::View shape{photo.format == pcd::grey      ? Grey8
-                       : photo.format == pcd::indexed ? Pal8
-                                                      : Bgr24,
-                       part.right - part.left, part.bottom - part.top};
+TovixPixels::View GetShape(PCDphotoRec& photo, const PCDrect& part) {
+    using enum TovixPixels::Layout;
+    TovixPixels::View shape{photo.format == TovixPCD::grey      ? Grey8
+                            : photo.format == TovixPCD::indexed ? Pal8
+                                                                : Bgr24,
+                            part.right - part.left, part.bottom - part.top};
     if (shape.layout == Pal8 && photo.palette.empty())
-        pcd::CreatePalette(&photo, photo.palette = std::vector<RGBQUAD>(256));
+        TovixPCD::CreatePalette(&photo, photo.palette = std::vector<RGBQUAD>(256));
     if (shape.layout == Pal8)
         shape.palette = photo.palette;
     return shape;
 }
 
-void CopyBlock(PCDphotoRec& photo, const PCDrect& whole, const PCDrect& part, const pixels::View& to) {
-    const pixels::View& picture = photo.GetPixels();
-    const pixels::View  turned  = TovixIMG::NewPixels({picture.layout, to.width, to.height});
+void CopyBlock(PCDphotoRec& photo, const PCDrect& whole, const PCDrect& part, const TovixPixels::View& to) {
+    const TovixPixels::View& picture = photo.GetPixels();
+    const TovixPixels::View  turned  = TovixIMG::NewPixels({picture.layout, to.width, to.height});
     if (turned.IsEmpty())
         throw std::bad_alloc();
     const int turn = photo.transform;
@@ -125,7 +126,7 @@ int PCDphotoRec::GetLargest() const {
            (file->GetSize() > baseFileSize ? std::min(file->GetData()[attributesAt] >> 2 & 3, 2) : 0);
 }
 
-const pixels::View& PCDphotoRec::GetPixels() {
+const TovixPixels::View& PCDphotoRec::GetPixels() {
     if (!decoded) {
         int tried = std::min(resolution, GetLargest());
         do
@@ -135,7 +136,7 @@ const pixels::View& PCDphotoRec::GetPixels() {
     return *decoded;
 }
 
-namespace pcd {
+namespace TovixPCD {
 
 int16_t Open(const char* path, PCDphotoHdl* photo) {
     if (!path || !photo)
@@ -187,7 +188,7 @@ int16_t SetPalette(PCDphotoHdl photo, std::span<const RGBQUAD> colours) {
 int16_t CreatePalette(PCDphotoHdl photo, std::span<RGBQUAD> colours) {
     if (!photo || colours.empty() || colours.size() > 256)
         return BadArgument;
-    const pixels::View& picture = photo->GetPixels();
+    const TovixPixels::View& picture = photo->GetPixels();
     if (picture.IsEmpty())
         return Undecodable;
     Kernel::CQuantizer quantizer(unsigned(colours.size()), 8);
@@ -226,8 +227,8 @@ int16_t SetAllowance(int32_t bytes) {
 int16_t GetSize(PCDphotoHdl photo, PCDrect* size) {
     if (!photo)
         return BadArgument;
-    const pixels::View& picture = photo->GetPixels();
-    const int16_t       width = int16_t(picture.width), height = int16_t(picture.height);
+    const TovixPixels::View& picture = photo->GetPixels();
+    const int16_t            width = int16_t(picture.width), height = int16_t(picture.height);
     return picture.IsEmpty() ? int16_t(Undecodable)
                              : Give(size, photo->transform & 4 ? PCDrect{0, 0, width, height}
                                                                : PCDrect{0, 0, height, width});
@@ -239,7 +240,7 @@ int16_t GetBlock(PCDphotoHdl photo, const PCDrect* block, BYTE* rows, int32_t ro
         return status;
     if (!block || !rows || !IsWithin(*block, whole))
         return BadArgument;
-    pixels::View to = GetShape(*photo, *block);
+    TovixPixels::View to = GetShape(*photo, *block);
     if (rowSize < RowBytes(to.layout, to.width))
         return BadArgument;
     to.bits  = rows + int64_t(to.height - 1) * rowSize;
@@ -259,14 +260,14 @@ int16_t LoadImage(PCDphotoHdl photo, const PCDrect* given, HGLOBAL* bitmap) try 
     if (!IsWithin(part, whole))
         return BadArgument;
 
-    const pixels::View shape   = GetShape(*photo, part);
-    pixels::View       picture = TovixIMG::NewPixels(shape);
-    picture.palette            = shape.palette;
+    const TovixPixels::View shape   = GetShape(*photo, part);
+    TovixPixels::View       picture = TovixIMG::NewPixels(shape);
+    picture.palette                 = shape.palette;
     if (!isBare && !picture.IsEmpty())
         CopyBlock(*photo, whole, part, picture);
-    std::vector<BYTE> packed = pixels::ToDib(picture);
+    std::vector<BYTE> packed = TovixPixels::ToDib(picture);
     if (isBare && !packed.empty())
-        packed.resize(pixels::DibRowsOffset(packed));
+        packed.resize(TovixPixels::DibRowsOffset(packed));
     *bitmap = packed.empty() ? nullptr : GlobalAlloc(packed.size());
     if (!*bitmap)
         return NoMemory;
@@ -329,7 +330,7 @@ int16_t LoadImage(PCDoverviewHdl overview, const PCDrect* part, HGLOBAL* bitmap)
     PCDphotoRec photo{.file       = Kernel::MakePtr<Kernel::RefRawData>(std::move(file)),
                       .resolution = 1,
                       .format     = overview->format};
-    return pcd::LoadImage(&photo, part, bitmap);
+    return TovixPCD::LoadImage(&photo, part, bitmap);
 }
 
 int16_t GetFriend(PCDoverviewHdl overview, CString* name) {
@@ -338,4 +339,4 @@ int16_t GetFriend(PCDoverviewHdl overview, CString* name) {
 
 } // namespace overview
 
-} // namespace pcd
+} // namespace TovixPCD

@@ -17,7 +17,7 @@ using PCDoverviewHdl = struct PCDoverviewRec*;
 using PCDprogress    = int (*)(int16_t done, int16_t total, void* data);
 
 // All answer a status. A photo is for one thread.
-namespace pcd {
+namespace TovixPCD {
 
 enum : int16_t { Done = 0, BadArgument = -1, NoPhoto = -2, Undecodable = -3, NoMemory = -4 };
 
@@ -74,4 +74,4 @@ int16_t GetFriend(PCDoverviewHdl, CString* name); // the selected picture's own 
 
 } // namespace overview
 
-} // namespace pcd
+} // namespace TovixPCD

@@ -89,7 +89,7 @@ Page ReadPage(const Kernel::CPtr<Kernel::RefRawData>& file) {
     if (!picture)
         return {};
 
-    Page             page{.dib = pixels::ToDib(picture->view)};
+    Page             page{.dib = TovixPixels::ToDib(picture->view)};
     BITMAPINFOHEADER header;
     if (page.dib.size() < sizeof header)
         return {};

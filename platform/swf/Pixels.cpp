@@ -108,18 +108,18 @@ std::optional<Pixels> Unpack(const Bitmap& bitmap, int64_t mostPixels) {
 }
 
 Pixels ReadPixels(const TovixIMG::Picture& picture) {
-    const pixels::View& view = picture.view;
+    const TovixPixels::View& view = picture.view;
     if (view.IsEmpty())
         return {};
     Pixels read{{view.width, view.height}, Bytes(size_t(view.width) * view.height * 4)};
-    std::vector<pixels::Colour32> row(view.width);
-    BYTE*                         to = read.bgra.data();
+    std::vector<TovixPixels::Colour32> row(view.width);
+    BYTE*                              to = read.bgra.data();
     for (int y = 0; y < view.height; ++y) {
-        pixels::ReadAsSeen(view, 0, y, view.width, row.data());
-        for (const pixels::Colour32 colour : row) {
+        TovixPixels::ReadAsSeen(view, 0, y, view.width, row.data());
+        for (const TovixPixels::Colour32 colour : row) {
             for (const int channel : {2, 1, 0})
-                *to++ = BYTE(pixels::Channel(colour, channel));
-            *to++ = picture.keyColour == (colour & 0xFFFFFF) ? 0 : BYTE(pixels::Channel(colour, 3));
+                *to++ = BYTE(TovixPixels::Channel(colour, channel));
+            *to++ = picture.keyColour == (colour & 0xFFFFFF) ? 0 : BYTE(TovixPixels::Channel(colour, 3));
         }
     }
     return read;
@@ -137,8 +137,8 @@ void Unpremultiply(Pixels& pixels) {
 
 // The picture and its alpha apart
 static std::optional<Bitmap> PackJpeg(Pixels& pixels, int quality) {
-    pixels::View view{pixels::Layout::Bgr32, pixels.size.cx, pixels.size.cy, pixels.bgra.data(),
-                      ptrdiff_t(pixels.size.cx) * 4};
+    TovixPixels::View view{TovixPixels::Layout::Bgr32, pixels.size.cx, pixels.size.cy, pixels.bgra.data(),
+                           ptrdiff_t(pixels.size.cx) * 4};
     view.alphaCounts = false;
     const auto file  = TovixIMG::LibJPEG::GetCodec().Encode({view}, {.compression = std::min(quality, 100)});
     if (!file)

@@ -105,7 +105,7 @@ int16_t CPhotoCDLib::WriteBands(PCDphotoHdl photo, const PCDrect* part, CFile& f
     const int     width = area.right - area.left, height = area.bottom - area.top;
     if (width <= 0 || height <= 0 || area.left < 0 || area.top < 0 || area.right > whole.right ||
         area.bottom > whole.bottom)
-        return pcd::BadArgument;
+        return TovixPCD::BadArgument;
     auto* const header  = static_cast<BITMAPINFOHEADER*>(GlobalLock(block));
     const int   rowSize = GetRasterSize(width, header->biBitCount);
     header->biWidth     = width;
@@ -135,7 +135,7 @@ int16_t CPhotoCDLib::WriteBands(PCDphotoHdl photo, const PCDrect* part, CFile& f
         for (int row = progress.bandRows; row-- > 0;)
             file.Write(&band[size_t(row) * rowSize], rowSize);
     }
-    return pcd::Done;
+    return TovixPCD::Done;
 }
 
 } // namespace TovixGDI

@@ -20,35 +20,35 @@ public:
     // function is told of it. Answers 0, one of the three codes above, or an entry's status.
     int16_t PCDIexport(PCDphotoHdl, const PCDrect*, const char* unusedFormat, const char* path) const;
 
-    decltype(&pcd::Open)           PCDopen           = pcd::Open;
-    decltype(&pcd::Close)          PCDclose          = pcd::Close;
-    decltype(&pcd::GetSize)        PCDgetSize        = pcd::GetSize;
-    decltype(&pcd::GetTransform)   PCDgetTransform   = pcd::GetTransform;
-    decltype(&pcd::SetTransform)   PCDsetTransform   = pcd::SetTransform;
-    decltype(&pcd::GetProgress)    PCDgetProgress    = pcd::GetProgress;
-    decltype(&pcd::SetProgress)    PCDsetProgress    = pcd::SetProgress;
-    decltype(&pcd::GetAllowance)   PCDgetAllowance   = pcd::GetAllowance;
-    decltype(&pcd::SetAllowance)   PCDsetAllowance   = pcd::SetAllowance;
-    decltype(&pcd::SetFormat)      PCDsetFormat      = pcd::SetFormat;
-    decltype(&pcd::SetResolution)  PCDsetResolution  = pcd::SetResolution;
-    decltype(&pcd::GetBlock)       PCDgetBlock       = pcd::GetBlock;
-    decltype(&pcd::LoadImage)      PCDloadImage      = pcd::LoadImage;
-    decltype(&pcd::GetFormat)      PCDgetFormat      = pcd::GetFormat;
-    decltype(&pcd::SetPalette)     PCDsetPalette     = pcd::SetPalette;
-    decltype(&pcd::CreatePalette)  PCDcreatePalette  = pcd::CreatePalette;
-    decltype(&pcd::FreeBitmap)     PCDfreeBitmap     = pcd::FreeBitmap;
-    decltype(&pcd::GetResolution)  PCDgetResolution  = pcd::GetResolution;
-    decltype(&pcd::ListResolution) PCDlistResolution = pcd::ListResolution;
-    decltype(&pcd::GetCount)       PCDgetCount       = pcd::GetCount;
+    decltype(&TovixPCD::Open)           PCDopen           = TovixPCD::Open;
+    decltype(&TovixPCD::Close)          PCDclose          = TovixPCD::Close;
+    decltype(&TovixPCD::GetSize)        PCDgetSize        = TovixPCD::GetSize;
+    decltype(&TovixPCD::GetTransform)   PCDgetTransform   = TovixPCD::GetTransform;
+    decltype(&TovixPCD::SetTransform)   PCDsetTransform   = TovixPCD::SetTransform;
+    decltype(&TovixPCD::GetProgress)    PCDgetProgress    = TovixPCD::GetProgress;
+    decltype(&TovixPCD::SetProgress)    PCDsetProgress    = TovixPCD::SetProgress;
+    decltype(&TovixPCD::GetAllowance)   PCDgetAllowance   = TovixPCD::GetAllowance;
+    decltype(&TovixPCD::SetAllowance)   PCDsetAllowance   = TovixPCD::SetAllowance;
+    decltype(&TovixPCD::SetFormat)      PCDsetFormat      = TovixPCD::SetFormat;
+    decltype(&TovixPCD::SetResolution)  PCDsetResolution  = TovixPCD::SetResolution;
+    decltype(&TovixPCD::GetBlock)       PCDgetBlock       = TovixPCD::GetBlock;
+    decltype(&TovixPCD::LoadImage)      PCDloadImage      = TovixPCD::LoadImage;
+    decltype(&TovixPCD::GetFormat)      PCDgetFormat      = TovixPCD::GetFormat;
+    decltype(&TovixPCD::SetPalette)     PCDsetPalette     = TovixPCD::SetPalette;
+    decltype(&TovixPCD::CreatePalette)  PCDcreatePalette  = TovixPCD::CreatePalette;
+    decltype(&TovixPCD::FreeBitmap)     PCDfreeBitmap     = TovixPCD::FreeBitmap;
+    decltype(&TovixPCD::GetResolution)  PCDgetResolution  = TovixPCD::GetResolution;
+    decltype(&TovixPCD::ListResolution) PCDlistResolution = TovixPCD::ListResolution;
+    decltype(&TovixPCD::GetCount)       PCDgetCount       = TovixPCD::GetCount;
 
-    decltype(&pcd::overview::Open)          PCDOopen          = pcd::overview::Open;
-    decltype(&pcd::overview::Close)         PCDOclose         = pcd::overview::Close;
-    decltype(&pcd::overview::GetCount)      PCDOgetCount      = pcd::overview::GetCount;
-    decltype(&pcd::overview::SetSelect)     PCDOsetSelect     = pcd::overview::SetSelect;
-    decltype(&pcd::overview::SetResolution) PCDOsetResolution = pcd::overview::SetResolution;
-    decltype(&pcd::overview::SetFormat)     PCDOsetFormat     = pcd::overview::SetFormat;
-    decltype(&pcd::overview::LoadImage)     PCDOloadImage     = pcd::overview::LoadImage;
-    decltype(&pcd::overview::GetFriend)     PCDOgetFriend     = pcd::overview::GetFriend;
+    decltype(&TovixPCD::overview::Open)          PCDOopen          = TovixPCD::overview::Open;
+    decltype(&TovixPCD::overview::Close)         PCDOclose         = TovixPCD::overview::Close;
+    decltype(&TovixPCD::overview::GetCount)      PCDOgetCount      = TovixPCD::overview::GetCount;
+    decltype(&TovixPCD::overview::SetSelect)     PCDOsetSelect     = TovixPCD::overview::SetSelect;
+    decltype(&TovixPCD::overview::SetResolution) PCDOsetResolution = TovixPCD::overview::SetResolution;
+    decltype(&TovixPCD::overview::SetFormat)     PCDOsetFormat     = TovixPCD::overview::SetFormat;
+    decltype(&TovixPCD::overview::LoadImage)     PCDOloadImage     = TovixPCD::overview::LoadImage;
+    decltype(&TovixPCD::overview::GetFriend)     PCDOgetFriend     = TovixPCD::overview::GetFriend;
 
 private:
     struct Progress;

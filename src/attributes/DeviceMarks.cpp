@@ -110,7 +110,7 @@ bool DeviceMarks::DeviceRectangle(CPoint centre, int pixels, bool inclusive) {
 }
 
 bool DeviceMarks::DeviceInvertRect(const CRect& rect) {
-    const gdi::Region region = MakeRegion(T2DPolyPolygon(rect), GetToDevice());
+    const TovixDC::Region region = MakeRegion(T2DPolyPolygon(rect), GetToDevice());
     return DrawOnDCs([&](CDC& dc) { return dc.InvertRgn(region); });
 }
 

@@ -9,13 +9,13 @@
 
 class CDC;
 
-namespace gdi {
+namespace TovixDC {
 struct Wmf;
 struct Emf;
-} // namespace gdi
+} // namespace TovixDC
 
-using HMETAFILE    = std::shared_ptr<const gdi::Wmf>;
-using HENHMETAFILE = std::shared_ptr<const gdi::Emf>;
+using HMETAFILE    = std::shared_ptr<const TovixDC::Wmf>;
+using HENHMETAFILE = std::shared_ptr<const TovixDC::Emf>;
 
 // What render contexts need of the rooms that stand on them
 

@@ -10,8 +10,8 @@ namespace {
 
 // Widens the bounds around the pixels that pass the test. Each row is searched from both ends.
 template <class Word, class Test>
-void Gather(const pixels::View& view, void (*read)(const pixels::View&, int, int, int, Word*), Test isVisible,
-            CRect& bounds) {
+void Gather(const TovixPixels::View& view, void (*read)(const TovixPixels::View&, int, int, int, Word*),
+            Test isVisible, CRect& bounds) {
     std::vector<Word> row(view.width);
     for (int y = 0; y < view.height; ++y) {
         read(view, 0, y, view.width, row.data());
@@ -27,17 +27,17 @@ void Gather(const pixels::View& view, void (*read)(const pixels::View&, int, int
 }
 
 // Where a palette has a transparent index, other entries of the same colour show.
-bool IsIndexVisible(const pixels::View& view, uint64_t index, COLORREF key) {
+bool IsIndexVisible(const TovixPixels::View& view, uint64_t index, COLORREF key) {
     if (view.transparentIndex >= 0 && index != uint64_t(view.transparentIndex))
         return true;
-    return (index < view.palette.size() ? pixels::ToColour(view.palette[index]) : 0) != key;
+    return (index < view.palette.size() ? TovixPixels::ToColour(view.palette[index]) : 0) != key;
 }
 
 } // namespace
 
 bool FindAlphaBounds(const CBitmap* bitmap, AlphaBoundsScan& scan) {
-    const pixels::View        view   = bitmap ? bitmap->GetView() : pixels::View();
-    const pixels::StoredRows& stored = pixels::GetStoredRows(view.layout);
+    const TovixPixels::View        view   = bitmap ? bitmap->GetView() : TovixPixels::View();
+    const TovixPixels::StoredRows& stored = TovixPixels::GetStoredRows(view.layout);
     if (!stored.read)
         return false;
 
@@ -51,13 +51,13 @@ bool FindAlphaBounds(const CBitmap* bitmap, AlphaBoundsScan& scan) {
     } else if (key >> 24) {
         Gather(
             view, stored.read, [=](uint64_t word) { return word != BYTE(key); }, scan.bounds);
-    } else if (pixels::Describe(view.layout).model == pixels::Model::Palette) {
+    } else if (TovixPixels::Describe(view.layout).model == TovixPixels::Model::Palette) {
         Gather(
             view, stored.read, [&](uint64_t index) { return IsIndexVisible(view, index, key); }, scan.bounds);
     } else {
-        const auto read = pixels::GetColourRows<pixels::Colour32>(view.layout).read;
+        const auto read = TovixPixels::GetColourRows<TovixPixels::Colour32>(view.layout).read;
         Gather(
-            view, read, [=](pixels::Colour32 colour) { return colour != key; }, scan.bounds);
+            view, read, [=](TovixPixels::Colour32 colour) { return colour != key; }, scan.bounds);
     }
     return true;
 }

@@ -25,7 +25,7 @@ constexpr int DefaultResolution = 96;
 int NoRun(int& start, int& end) { return start = end = -1; }
 
 // The bits that fill up the last byte of a packed row belong to no pixel.
-BYTE LastByteOf(const pixels::View& view, const BYTE* row) {
+BYTE LastByteOf(const TovixPixels::View& view, const BYTE* row) {
     const int64_t bytes = RowBytes(view.layout, view.width);
     const int     spare = int(8 * bytes - int64_t(view.width) * Describe(view.layout).bitsPerPixel);
     return BYTE(row[bytes - 1] >> spare << spare);
@@ -48,20 +48,21 @@ void CBitmap::CopyDescription(const CBitmap& other) {
 }
 
 // An order that has no layout at that depth still needs pixels of the right size.
-pixels::Layout CBitmap::ChooseLayout(int bitsPerPixel, Order order) const {
+TovixPixels::Layout CBitmap::ChooseLayout(int bitsPerPixel, Order order) const {
     if (bitsPerPixel == 8)
-        return pixels::Layout::Pal8;
+        return TovixPixels::Layout::Pal8;
     for (const Order tried : {order == Kymc ? Cmyk : order, Bgr, Cmyk})
-        if (const auto layout = pixels::GetLayout(bitsPerPixel, tried); layout != pixels::Layout::None)
+        if (const auto layout = TovixPixels::GetLayout(bitsPerPixel, tried);
+            layout != TovixPixels::Layout::None)
             return layout;
-    return pixels::Layout::None;
+    return TovixPixels::Layout::None;
 }
 
 bool CBitmap::Allocate(int width, int height, int bitsPerPixel, Order order, Origin origin, int rowAlignment,
                        std::span<const RGBQUAD> palette) {
-    const pixels::Layout layout   = ChooseLayout(bitsPerPixel ? bitsPerPixel : 8, order);
-    const bool           bottomUp = origin == Kernel::BitmapOrigin::Bottom;
-    Adopt(pixels::PixelStore::Make(width, height, layout, bottomUp, palette, rowAlignment), order);
+    const TovixPixels::Layout layout   = ChooseLayout(bitsPerPixel ? bitsPerPixel : 8, order);
+    const bool                bottomUp = origin == Kernel::BitmapOrigin::Bottom;
+    Adopt(TovixPixels::PixelStore::Make(width, height, layout, bottomUp, palette, rowAlignment), order);
     return store != nullptr;
 }
 
@@ -109,18 +110,18 @@ CPtr<CBitmap> CBitmap::CreateBlank(int width, int height) const {
     return blank && blank->CreateLike(*this, width, height) ? blank : nullptr;
 }
 
-pixels::View CBitmap::GetView() const {
+TovixPixels::View CBitmap::GetView() const {
     const HBITMAP pinned = GetHBITMAP();
     if (!pinned)
         return {};
-    pixels::View view = pinned->GetView();
-    view.layout       = GetIteratorType();
+    TovixPixels::View view = pinned->GetView();
+    view.layout            = GetIteratorType();
     if (!IsPalette(view.layout))
         view.palette = {};
     return view;
 }
 
-pixels::View CBitmap::GetSourceView() const {
+TovixPixels::View CBitmap::GetSourceView() const {
     IsTransparent();
     return GetView();
 }
@@ -205,12 +206,12 @@ bool CBitmap::IsGrayscalePalette() const {
 
 void CBitmap::GetGrayscalePalette(RGBQUAD* table, int count) {
     for (int i = 0; i < count; ++i)
-        table[i] = pixels::ToQuad(BYTE(i * 255.0 / std::max(count - 1, 1)) * 0x010101);
+        table[i] = TovixPixels::ToQuad(BYTE(i * 255.0 / std::max(count - 1, 1)) * 0x010101);
 }
 
 void CBitmap::GetInverseGrayscalePalette(RGBQUAD* table, int count) {
     for (int i = 0; i < count; ++i)
-        table[i] = pixels::ToQuad(BYTE(255 - i * 255.0 / std::max(count - 1, 1)) * 0x010101);
+        table[i] = TovixPixels::ToQuad(BYTE(255 - i * 255.0 / std::max(count - 1, 1)) * 0x010101);
 }
 
 bool CBitmap::HasAlphaChannel() const { return Describe(GetIteratorType()).alpha || GetPlane(); }
@@ -224,16 +225,16 @@ void CBitmap::SetAlphaToValue(BYTE alpha) {
 BYTE CBitmap::GetAlphaAtPixel(int x, int y) const {
     if (!IsTransparent())
         return 255;
-    const pixels::View view = GetView();
+    const TovixPixels::View view = GetView();
     if (view.IsEmpty() || x < 0 || y < 0 || x >= view.width || y >= view.height)
         return 0;
 
-    pixels::Colour32 colour;
-    pixels::ReadAsSeen(view, x, y, 1, &colour);
+    TovixPixels::Colour32 colour;
+    TovixPixels::ReadAsSeen(view, x, y, 1, &colour);
     COLORREF key;
     if (IsTransparentIndexed() && GetBitsPerPixel() > 8 && GetTransparencyColour(key))
         return (colour & 0xFFFFFF) == key ? 0 : 255;
-    return BYTE(pixels::Channel(colour, 3));
+    return BYTE(TovixPixels::Channel(colour, 3));
 }
 
 int CBitmap::GetNextStartEnd(int, int, int& start, int& end) const { return NoRun(start, end); }
@@ -251,7 +252,7 @@ bool CBitmap::operator==(const CBitmap& other) const {
     if (describe(*this) != describe(other) || !HasSamePalette(&other) || !TC_VERIFY(store && other.store))
         return false;
 
-    const pixels::View a = *GetHBITMAP(), b = *other.GetHBITMAP();
+    const TovixPixels::View a = *GetHBITMAP(), b = *other.GetHBITMAP();
     for (int y = 0; y < a.height; ++y)
         if (std::memcmp(a.Row(y), b.Row(y), RowBytes(a.layout, a.width) - 1) ||
             LastByteOf(a, a.Row(y)) != LastByteOf(b, b.Row(y)))
@@ -269,7 +270,7 @@ DWORD CBitmap::GetChecksum() const {
     if (!TC_VERIFY(store))
         return ~crc;
 
-    const pixels::View view = *GetHBITMAP();
+    const TovixPixels::View view = *GetHBITMAP();
     for (int stored = 0; stored < view.height; ++stored) {
         const BYTE* row  = view.Row(store->bottomUp ? view.height - 1 - stored : stored);
         const BYTE  last = LastByteOf(view, row);

@@ -43,8 +43,8 @@ public:
 
     // Shape
 
-    pixels::View GetView() const override;
-    pixels::View GetSourceView() const; // for drawing from: first settles whether the alpha counts
+    TovixPixels::View GetView() const override;
+    TovixPixels::View GetSourceView() const; // for drawing from: first settles whether the alpha counts
 
     int    Width() const override;
     int    Height() const override;
@@ -202,13 +202,14 @@ protected:
     void Adopt(HBITMAP, Order);
     void CopyDescription(const CBitmap&); // what the copy constructor copies
 
-    virtual pixels::Layout ChooseLayout(int bitsPerPixel, Order) const; // of the store, as a device sees it
+    virtual TovixPixels::Layout ChooseLayout(int bitsPerPixel,
+                                             Order) const; // of the store, as a device sees it
 
     // Every change of the store goes through here. Answers the old one.
     virtual HBITMAP ExchangeStore(HBITMAP);
 
     // For its measures and palette only: the pixels may be swapped out. Null when empty.
-    pixels::PixelStore* Shape() const { return store.get(); }
+    TovixPixels::PixelStore* Shape() const { return store.get(); }
 
     virtual void     TransferFromTemp(Kernel::CPtr<CBitmap>); // exchanges the pixels
     virtual CBitmap* GetPlane() const { return nullptr; }     // separate alpha, which turns with the pixels

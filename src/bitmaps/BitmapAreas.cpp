@@ -17,7 +17,7 @@ namespace {
 
 // Stored bytes, whatever colours they mean on either side
 void CopyStored(const HBITMAP& to, const HBITMAP& from, const CRect& toRect, const CRect& fromRect) {
-    pixels::View target = *to, source = *from;
+    TovixPixels::View target = *to, source = *from;
     source.layout  = target.layout;
     source.palette = target.palette;
     Kernel::CopyPixels(target, source, &fromRect, &toRect);
@@ -50,8 +50,8 @@ constexpr BYTE FromHundredths(int value) { return BYTE((value + 49 + (value / 10
 } // namespace
 
 void CBitmap::FillBytes(const CRect& rect, const BYTE* pixel) {
-    const pixels::View view = store ? *GetHBITMAP() : pixels::View();
-    const pixels::Area area = CommonArea(view, view, &rect, &rect);
+    const TovixPixels::View view = store ? *GetHBITMAP() : TovixPixels::View();
+    const TovixPixels::Area area = CommonArea(view, view, &rect, &rect);
     if (area.IsEmpty())
         return;
 
@@ -111,9 +111,9 @@ bool CBitmap::ScrollBitmapBits(int dx, int dy) {
         !TC_VERIFY(GetBytesPerPixel()))
         return false;
 
-    const pixels::View view = *GetHBITMAP();
-    const size_t       size = GetBytesPerPixel();
-    const int          rows = view.height - std::abs(dy);
+    const TovixPixels::View view = *GetHBITMAP();
+    const size_t            size = GetBytesPerPixel();
+    const int               rows = view.height - std::abs(dy);
     for (int i = 0; i < rows; ++i) {
         const int y = dy >= 0 ? view.height - 1 - i : i; // so that no row is written before it was read
         std::memmove(view.Row(y) + std::max(dx, 0) * size, view.Row(y - dy) + std::max(-dx, 0) * size,
@@ -165,7 +165,7 @@ void CBitmap::SetChannel(int channel, const Kernel::CBaseBitmap* source) {
 }
 
 CPtr<CMemoryBitmap> CBitmap::CreateLuminanceBitmap(bool invert) const {
-    const bool grey   = GetColourOrder() == Grey || GetIteratorType() == pixels::Layout::GreyA32;
+    const bool grey   = GetColourOrder() == Grey || GetIteratorType() == TovixPixels::Layout::GreyA32;
     const auto result = Kernel::MakePtr<CMemoryBitmap>();
     if (!TC_VERIFY(grey || GetBytesPerPixel() >= 3) || !result->CreateNoFill(Width(), Height(), 8, Grey))
         return nullptr;
@@ -174,10 +174,10 @@ CPtr<CMemoryBitmap> CBitmap::CreateLuminanceBitmap(bool invert) const {
         return result;
     }
 
-    const pixels::View to = *result, from = *GetHBITMAP();
-    const int          size = GetBytesPerPixel(), step = GetBytesPerChannel();
-    const Order        order = GetColourOrder();
-    const BYTE         flip  = invert ? 255 : 0;
+    const TovixPixels::View to = *result, from = *GetHBITMAP();
+    const int               size = GetBytesPerPixel(), step = GetBytesPerChannel();
+    const Order             order = GetColourOrder();
+    const BYTE              flip  = invert ? 255 : 0;
     ParallelRows(to.height, to.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y) {
             const BYTE* pixel = from.Row(y) + step - 1;

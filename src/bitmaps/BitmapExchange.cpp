@@ -5,20 +5,20 @@
 
 namespace TovixGDI {
 
-std::unique_ptr<gdi::CBitmap> LtToWinBitmap(const CLtBitmap* bitmap) {
+std::unique_ptr<TovixDC::CBitmap> LtToWinBitmap(const CLtBitmap* bitmap) {
     HBITMAP copy = bitmap ? bitmap->CreateAsHBITMAP() : nullptr;
     if (!copy)
         return nullptr;
-    auto result = std::make_unique<gdi::CBitmap>();
+    auto result = std::make_unique<TovixDC::CBitmap>();
     result->Attach(std::move(copy));
     return result;
 }
 
-Kernel::CPtr<CLtBitmap> WinToLtBitmap(const gdi::CBitmap* bitmap) {
+Kernel::CPtr<CLtBitmap> WinToLtBitmap(const TovixDC::CBitmap* bitmap) {
     if (!bitmap || !bitmap->data)
         return nullptr;
-    const pixels::View from   = *bitmap->data;
-    const auto         result = Kernel::MakePtr<CLtBitmap>();
+    const TovixPixels::View from   = *bitmap->data;
+    const auto              result = Kernel::MakePtr<CLtBitmap>();
     if (!result->CreateNoFill(from.width, from.height, 24, Kernel::ColourOrder::Bgr,
                               Kernel::BitmapOrigin::Top))
         return nullptr;

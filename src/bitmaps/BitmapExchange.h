@@ -2,7 +2,7 @@
 
 #include "src/bitmaps/LtBitmap.h"
 
-namespace gdi {
+namespace TovixDC {
 class CBitmap;
 }
 
@@ -10,7 +10,7 @@ class CBitmap;
 
 namespace TovixGDI {
 
-std::unique_ptr<gdi::CBitmap> LtToWinBitmap(const CLtBitmap*);
-Kernel::CPtr<CLtBitmap>       WinToLtBitmap(const gdi::CBitmap*); // 24 bits a pixel
+std::unique_ptr<TovixDC::CBitmap> LtToWinBitmap(const CLtBitmap*);
+Kernel::CPtr<CLtBitmap>           WinToLtBitmap(const TovixDC::CBitmap*); // 24 bits a pixel
 
 } // namespace TovixGDI

@@ -7,7 +7,7 @@
 
 namespace TovixGDI {
 
-using pixels::Layout;
+using TovixPixels::Layout;
 
 std::unique_ptr<CBitmapSampler> CBitmapSampler::CreateSampler(const CBitmap* source) {
     return source ? std::make_unique<CBitmapSampler>() : nullptr;
@@ -63,9 +63,9 @@ void CBitmapSampler::PrepareForParallel() {
 }
 
 PictureSampler CBitmapSampler::MakeSampler() const {
-    pixels::View  source  = settings.source->GetSourceView();
-    SampleOptions options = settings.options;
-    options.filter        = filter;
+    TovixPixels::View source  = settings.source->GetSourceView();
+    SampleOptions     options = settings.options;
+    options.filter            = filter;
 
     // A band must choose as the whole would.
     const CRect whole = settings.isBand ? settings.target->GetClipRect() : settings.area;

@@ -22,7 +22,7 @@ class StripList {
 public:
     explicit StripList(int stripSize) : size(stripSize) {}
 
-    void Scan(const pixels::View&, BYTE threshold);
+    void Scan(const TovixPixels::View&, BYTE threshold);
     void Unite(bool adaptive);
     void JoinVertically();
     void CutOverlaps();
@@ -49,8 +49,8 @@ private:
     std::list<Strip> strips;
 };
 
-void StripList::Scan(const pixels::View& view, BYTE threshold) {
-    const pixels::StoredRows& rows = pixels::GetStoredRows(view.layout);
+void StripList::Scan(const TovixPixels::View& view, BYTE threshold) {
+    const TovixPixels::StoredRows& rows = TovixPixels::GetStoredRows(view.layout);
     if (!rows.read || !rows.alpha)
         return;
     const int highByte = std::bit_width(rows.alpha) - 8;

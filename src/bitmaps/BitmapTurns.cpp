@@ -12,20 +12,20 @@ using Kernel::CPtr;
 
 namespace {
 
-void ChangeInPlace(bool (*change)(const pixels::View&), std::initializer_list<const CBitmap*> bitmaps) {
+void ChangeInPlace(bool (*change)(const TovixPixels::View&), std::initializer_list<const CBitmap*> bitmaps) {
     for (const CBitmap* bitmap : bitmaps)
         if (const HBITMAP store = bitmap ? bitmap->GetHBITMAP() : nullptr)
             change(*store);
 }
 
 // Indices that are grey levels may be mixed; other indices may not.
-pixels::View ForResampling(const CBitmap& bitmap, bool levels) {
-    pixels::View view = bitmap.GetView();
+TovixPixels::View ForResampling(const CBitmap& bitmap, bool levels) {
+    TovixPixels::View view = bitmap.GetView();
     if (view.IsEmpty()) // a colour order without a layout: channels are channels
         view = *bitmap.GetHBITMAP();
     view.transparentIndex = -1;
     if (levels) {
-        view.layout  = pixels::Layout::Grey8;
+        view.layout  = TovixPixels::Layout::Grey8;
         view.palette = {};
     }
     return view;
@@ -107,10 +107,10 @@ void CBitmap::Resample(const CBitmap* source, ResampleOption::Type option) {
         return;
 
     const bool levels =
-        source->GetIteratorType() == pixels::Layout::Grey8 || IsGreyRamp(source->store->palette);
-    const bool   counts = source->GetSourceView().alphaCounts;
-    pixels::View from   = ForResampling(*source, levels);
-    pixels::View to     = ForResampling(*this, levels && GetBitsPerPixel() == 8);
+        source->GetIteratorType() == TovixPixels::Layout::Grey8 || IsGreyRamp(source->store->palette);
+    const bool        counts = source->GetSourceView().alphaCounts;
+    TovixPixels::View from   = ForResampling(*source, levels);
+    TovixPixels::View to     = ForResampling(*this, levels && GetBitsPerPixel() == 8);
     from.alphaCounts = to.alphaCounts = counts;
     if (!to.alpha)
         from.alpha = nullptr;

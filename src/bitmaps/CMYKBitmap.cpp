@@ -34,7 +34,8 @@ bool CCMYKBitmap::CreateFromPalette(const CBitmap* indices, const BYTE* palette,
     DWORD     inks[256] = {};
     const int usable    = 1 << Describe(from->layout).bitsPerPixel;
     std::memcpy(inks, palette, std::clamp(entries, 0, usable) * sizeof(DWORD));
-    return pixels::StoredPass(*GetHBITMAP(), *from, [&](uint64_t, uint64_t index) { return inks[index]; });
+    return TovixPixels::StoredPass(*GetHBITMAP(), *from,
+                                   [&](uint64_t, uint64_t index) { return inks[index]; });
 }
 
 bool CCMYKBitmap::CreateFromCMYKA(int width, int height, const BYTE* pixels) {
@@ -47,7 +48,7 @@ bool CCMYKBitmap::CreateFromCMYKA(int width, int height, const BYTE* pixels) {
 DWORD CCMYKBitmap::GetAsCMYKA(BYTE* out) const {
     const ptrdiff_t pitch = ptrdiff_t(Width()) * sizeof(agg::cmyka8);
     if (out && Shape())
-        Kernel::CopyPixels({pixels::Layout::Cmyka40, Width(), Height(), out, pitch}, *GetHBITMAP());
+        Kernel::CopyPixels({TovixPixels::Layout::Cmyka40, Width(), Height(), out, pitch}, *GetHBITMAP());
     return Clamp<DWORD>(pitch * Height());
 }
 
@@ -92,7 +93,8 @@ void CCMYKBitmap::SetTransparent(bool transparent) {
 bool CCMYKBitmap::ConvertTo40BPP() { return ConvertTo40BPP(RawGetAlpha()); }
 
 bool CCMYKBitmap::ConvertTo40BPP(const CBitmap* alpha) {
-    const pixels::View opacities = alpha ? alpha->GetView() : pixels::View(); // pinned: it may be our plane
+    const TovixPixels::View opacities =
+        alpha ? alpha->GetView() : TovixPixels::View(); // pinned: it may be our plane
     if (GetBitsPerPixel() != 40) {
         const auto deeper = Kernel::MakePtr<CCMYKBitmap>();
         if (!deeper->CreateNoFill(Width(), Height(), 40, IsKYMC() ? GetColourOrder() : Cmyk))

@@ -12,7 +12,7 @@
 namespace TovixGDI {
 
 using Kernel::CPtr;
-using pixels::View;
+using TovixPixels::View;
 
 namespace {
 
@@ -26,7 +26,7 @@ std::optional<uint64_t> FindKey(const CBitmap& bitmap, const View& view) {
 
 // Only pixels without any alpha get the key, however near its colour is to others.
 void CopyAroundKey(View to, const View& colours, uint64_t key) {
-    const uint64_t       alpha = pixels::GetStoredRows(colours.layout).alpha;
+    const uint64_t       alpha = TovixPixels::GetStoredRows(colours.layout).alpha;
     std::vector<RGBQUAD> table(to.palette.begin(), to.palette.end());
     uint64_t             spare = key ^ (IsWide(to.layout) ? 0x100 : 1); // the next shade
     if (IsPalette(to.layout)) {
@@ -36,7 +36,7 @@ void CopyAroundKey(View to, const View& colours, uint64_t key) {
         to.palette = table;
     }
     Kernel::CopyPixels(to, colours);
-    pixels::StoredPass(to, colours, [=](uint64_t word, uint64_t colour) {
+    TovixPixels::StoredPass(to, colours, [=](uint64_t word, uint64_t colour) {
         return !(colour & alpha) ? key : word == key ? spare : word;
     });
 }
@@ -49,7 +49,7 @@ CPtr<const CBitmap> MakeFullCopy(const CBitmap& bitmap) {
         throw std::bad_alloc();
 
     // The clone of a section or of a grey bitmap comes without its alpha.
-    const pixels::View original = bitmap.GetSourceView();
+    const TovixPixels::View original = bitmap.GetSourceView();
     if (!original.HasTransparency() || copy->GetSourceView().HasTransparency())
         return copy;
     const auto withAlpha =
@@ -65,10 +65,10 @@ CPtr<const CBitmap> ShareOrCopy(const CBitmap& bitmap) {
 CPtr<CLtBitmap> CopyWithAlpha(const CBitmap& bitmap) {
     const TovixIMG::Picture picture     = TovixIMG::PictureOf(bitmap);
     const bool              transparent = picture.HasTransparency();
-    pixels::Layout          layout      = TovixIMG::WithAlpha(picture.view.layout);
+    TovixPixels::Layout     layout      = TovixIMG::WithAlpha(picture.view.layout);
     if (!transparent)
         layout = IsPalette(picture.view.layout) && HoldsOnlyGreys(picture.view)
-                     ? pixels::Layout::Grey8
+                     ? TovixPixels::Layout::Grey8
                      : TovixIMG::WithoutAlpha(layout);
 
     const auto copy = Kernel::MakePtr<CLtBitmap>();
@@ -82,8 +82,8 @@ CPtr<CLtBitmap> CopyWithAlpha(const CBitmap& bitmap) {
     return copy;
 }
 
-pixels::View GetDrawnPixels(const CBitmap& bitmap) {
-    const pixels::View view = bitmap.GetSourceView();
+TovixPixels::View GetDrawnPixels(const CBitmap& bitmap) {
+    const TovixPixels::View view = bitmap.GetSourceView();
     if (!bitmap.IsTransparentIndexed() || IsPalette(view.layout) || view.HasTransparency())
         return view;
     const CPtr<CLtBitmap> marked = CopyWithAlpha(bitmap);

@@ -20,7 +20,7 @@ Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap&);
 Kernel::CPtr<CLtBitmap> CopyWithAlpha(const CBitmap&);
 
 // The pixels to draw. Where a colour is transparent and the picture has no room to say so, those of a copy.
-pixels::View GetDrawnPixels(const CBitmap&);
+TovixPixels::View GetDrawnPixels(const CBitmap&);
 
 // The picture, whose opacities a mask of 8 bits lessens. Both are stretched to the larger size; inks stay
 // inks. Throws when there is no memory.

@@ -11,7 +11,7 @@ namespace TovixGDI {
 
 using namespace Kernel::ColourOrder;
 using Kernel::CPtr;
-using pixels::Layout;
+using TovixPixels::Layout;
 
 TOVIX_CLASS_IMPL(CDib, nullptr, 10)
 TOVIX_CLASS_IMPL(CMemoryDIB, CDib::GetThisClass(), 10)
@@ -76,7 +76,8 @@ bool CDib::CreateLike(const CBitmap& model, int width, int height) {
     const HBITMAP shape = model.GetHBITMAP();
     if (!shape)
         return false;
-    HBITMAP made = pixels::PixelStore::Make(width, height, shape->layout, shape->bottomUp, shape->palette);
+    HBITMAP made =
+        TovixPixels::PixelStore::Make(width, height, shape->layout, shape->bottomUp, shape->palette);
     if (made) {
         made->alphaCounts  = shape->alphaCounts;
         made->dotsPerMetre = shape->dotsPerMetre;
@@ -87,7 +88,7 @@ bool CDib::CreateLike(const CBitmap& model, int width, int height) {
 }
 
 bool CDib::CreateWhole(std::span<const BYTE> packed, std::span<const BYTE> rows, bool copy) {
-    HBITMAP     read  = pixels::PixelStore::FromDib(packed, rows, copy);
+    HBITMAP     read  = TovixPixels::PixelStore::FromDib(packed, rows, copy);
     const Order order = read && read->layout == Layout::Rgb32 ? Rgb : Bgr;
     inkPlate          = false;
     Adopt(std::move(read), order);
@@ -126,7 +127,7 @@ bool CDib::CreateFromChannel(const CBitmap* source, int byteOfPixel) {
         !Create(from->width, from->height, 8, Bgr, source->GetBitmapOrigin()))
         return false;
 
-    const pixels::View to = *GetHBITMAP(), pixels = *from;
+    const TovixPixels::View to = *GetHBITMAP(), pixels = *from;
     for (int y = 0; y < to.height; ++y) {
         const BYTE* byte = pixels.Row(y) + byteOfPixel;
         BYTE*       row  = to.Row(y);
@@ -159,9 +160,9 @@ Layout CDib::GetIteratorType() const {
     return inkPlate ? Layout::Grey8 : Shape()->layout;
 }
 
-pixels::View CDib::GetView() const {
-    pixels::View view = CBitmap::GetView();
-    view.alphaCounts  = IsTransparent();
+TovixPixels::View CDib::GetView() const {
+    TovixPixels::View view = CBitmap::GetView();
+    view.alphaCounts       = IsTransparent();
     return view;
 }
 
@@ -170,11 +171,15 @@ int      CDib::GetPaletteSize() const { return Shape() ? int(Shape()->palette.si
 
 void CDib::SetResolution(int x, int y) {
     if (Shape())
-        Shape()->dotsPerMetre = pixels::ToDotsPerMetre({x, y});
+        Shape()->dotsPerMetre = TovixPixels::ToDotsPerMetre({x, y});
 }
 
-int CDib::GetXResolution() const { return Shape() ? pixels::ToDotsPerInch(Shape()->dotsPerMetre).cx : 0; }
-int CDib::GetYResolution() const { return Shape() ? pixels::ToDotsPerInch(Shape()->dotsPerMetre).cy : 0; }
+int CDib::GetXResolution() const {
+    return Shape() ? TovixPixels::ToDotsPerInch(Shape()->dotsPerMetre).cx : 0;
+}
+int CDib::GetYResolution() const {
+    return Shape() ? TovixPixels::ToDotsPerInch(Shape()->dotsPerMetre).cy : 0;
+}
 
 DWORD CDib::GetColAtPixel(int x, int y) const { return TovixGDI::GetColAtPixel(*this, x, y); }
 

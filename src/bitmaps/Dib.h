@@ -35,15 +35,15 @@ public:
         return ResizedCloneAs<CDib>(width, height, option);
     }
 
-    pixels::View   GetView() const override;
-    pixels::Layout GetIteratorType() const override;
-    RGBQUAD*       GetPalette() const override;
-    int            GetPaletteSize() const override;
-    void           SetResolution(int x, int y) override;
-    int            GetXResolution() const override;
-    int            GetYResolution() const override;
-    DWORD          GetColAtPixel(int x, int y) const override;
-    const BYTE*    Seek() const { return GetBits(); }
+    TovixPixels::View   GetView() const override;
+    TovixPixels::Layout GetIteratorType() const override;
+    RGBQUAD*            GetPalette() const override;
+    int                 GetPaletteSize() const override;
+    void                SetResolution(int x, int y) override;
+    int                 GetXResolution() const override;
+    int                 GetYResolution() const override;
+    DWORD               GetColAtPixel(int x, int y) const override;
+    const BYTE*         Seek() const { return GetBits(); }
 
     // The packed form as it is now: header, palette or masks, rows. Good until the next call; null when
     // empty.
@@ -68,7 +68,7 @@ protected:
     Kernel::CPtr<CBaseBitmap> CloneBase() const override;
     Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;
 
-    pixels::Layout ChooseLayout(int bitsPerPixel, Order) const override;
+    TovixPixels::Layout ChooseLayout(int bitsPerPixel, Order) const override;
 
     bool CreateLike(const CBitmap& model, int width, int height) override;
     bool CreateWhole(std::span<const BYTE> packed, std::span<const BYTE> rows, bool copy);

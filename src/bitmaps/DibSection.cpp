@@ -44,7 +44,7 @@ void CDibSection::SetData(BYTE* bits) {
     if (!TC_VERIFY(Shape() && bits))
         return;
     const auto moved =
-        std::make_shared<pixels::PixelStore>(*Shape()); // shares the old block, should it be that
+        std::make_shared<TovixPixels::PixelStore>(*Shape()); // shares the old block, should it be that
     moved->bits = bits;
     ExchangeStore(moved);
 }

@@ -145,13 +145,13 @@ bool CLtBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source, bool all
     if (!source)
         return false;
 
-    const pixels::View from  = *source;
-    const int          depth = source->GetBitsPerPixel();
+    const TovixPixels::View from  = *source;
+    const int               depth = source->GetBitsPerPixel();
     if (!CreateNoFill(from.width, from.height, depth == 16 || depth == 40 ? 32 : depth, source->GetPalette(),
                       source->GetPaletteSize(), Bgr, source->GetBitmapOrigin()))
         return false;
     ForgetTransparency();
-    const pixels::View to = *this;
+    const TovixPixels::View to = *this;
     if (!Kernel::CopyPixels(to, from))
         return false;
     SetResolution(source->GetXResolution(), source->GetYResolution());
@@ -197,7 +197,7 @@ bool CLtBitmap::CreateFromDib(const CDib* dib, bool allowHandle) {
     SetResolution(dib->GetXResolution(), dib->GetYResolution());
     ForgetTransparency();
 
-    const pixels::View seen = *dib;
+    const TovixPixels::View seen = *dib;
     Kernel::CopyPixels(*this, seen.IsEmpty() ? stored->GetView() : seen);
     if (!stored->alphaCounts)
         SetAlphaToValue(255);
@@ -215,9 +215,9 @@ bool CLtBitmap::CreateFromHglobal(HGLOBAL packedDib) {
 bool CLtBitmap::CreateFromHBITMAP(const HBITMAP& handle, bool) {
     if (!handle)
         return false;
-    const pixels::View from  = *handle;
-    const int          depth = IsInk(from.layout) ? 32 : Describe(from.layout).bitsPerPixel;
-    const auto         table = from.UsablePalette();
+    const TovixPixels::View from  = *handle;
+    const int               depth = IsInk(from.layout) ? 32 : Describe(from.layout).bitsPerPixel;
+    const auto              table = from.UsablePalette();
     ForgetTransparency();
     if (!CreateNoFill(from.width, from.height, depth, table.empty() ? nullptr : table.data(),
                       int(table.size()), Bgr, TopFirst) ||
@@ -297,10 +297,10 @@ void CLtBitmap::TransferFromTemp(CPtr<CBitmap> temporary) {
 }
 
 // Never the first to ask whether the bitmap is transparent: its pixels may not be there yet.
-pixels::View CLtBitmap::GetView() const {
-    pixels::View view = CBitmap::GetView();
-    view.alphaCounts  = !transparencyKnown || transparent;
-    if (view.layout == pixels::Layout::Pal8)
+TovixPixels::View CLtBitmap::GetView() const {
+    TovixPixels::View view = CBitmap::GetView();
+    view.alphaCounts       = !transparencyKnown || transparent;
+    if (view.layout == TovixPixels::Layout::Pal8)
         view.palette = view.palette.first(coloursUsed);
     if (int index; GetBitsPerPixel() <= 8 && GetTransparencyIndex(index))
         view.transparentIndex = index;

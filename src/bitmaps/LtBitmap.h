@@ -67,7 +67,7 @@ public:
 
     // Shape
 
-    pixels::View GetView() const override;
+    TovixPixels::View GetView() const override;
 
     int  GetBitsPerPixel() const override; // -1 when empty
     int  GetBytesPerLine() const;          // -1 when empty

@@ -25,8 +25,8 @@ bool IsIndex(COLORREF key) { return key >> 24; }
 
 // colour = change(colour, alpha) for pixels of four bytes, the last of which is alpha
 template <class Change>
-void ChangeColours(const pixels::View& view, Change change) {
-    if (view.layout != pixels::Layout::Bgr32 && view.layout != pixels::Layout::Rgb32)
+void ChangeColours(const TovixPixels::View& view, Change change) {
+    if (view.layout != TovixPixels::Layout::Bgr32 && view.layout != TovixPixels::Layout::Rgb32)
         return;
     ParallelRows(view.height, view.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y)
@@ -41,12 +41,12 @@ void ChangeColours(const pixels::View& view, Change change) {
 
 bool CLtBitmap::IsTransparent() const {
     if (!transparencyKnown && IsValid()) {
-        const int          depth = GetBitsPerPixel();
-        const pixels::View view  = CBitmap::GetView();
-        transparent              = !IsCMYK() && (depth <= 8 ? hasTransparentColour
-                                                            : depth == 32 && ((alphaIsInOrder && view.bits[3] == 0) ||
+        const int               depth = GetBitsPerPixel();
+        const TovixPixels::View view  = CBitmap::GetView();
+        transparent                   = !IsCMYK() && (depth <= 8 ? hasTransparentColour
+                                                                 : depth == 32 && ((alphaIsInOrder && view.bits[3] == 0) ||
                                                                  Kernel::IsAlphaTransparent(view)));
-        transparencyKnown        = true;
+        transparencyKnown             = true;
     }
     return transparencyKnown && transparent;
 }
@@ -142,14 +142,14 @@ bool CLtBitmap::SetAlpha(CBitmap* levels) {
 
 // A transparent colour turns into alpha on the way.
 bool CLtBitmap::MakeRoomForAlpha(int leastDepth) {
-    const pixels::LayoutInfo& layout = Describe(GetIteratorType());
+    const TovixPixels::LayoutInfo& layout = Describe(GetIteratorType());
     if (layout.alpha && GetBitsPerPixel() >= leastDepth)
         return true;
-    if (layout.model == pixels::Model::Cmyk)
+    if (layout.model == TovixPixels::Model::Cmyk)
         return SetColourDepth(40);
     if (layout.bitsPerChannel == 8)
         return SetColourDepth(leastDepth);
-    if (layout.model != pixels::Model::Grey)
+    if (layout.model != TovixPixels::Model::Grey)
         return SetColourDepth(64);
 
     const CPtr<CLtBitmap> deeper = Make(Width(), Height(), 32, GreyAlpha, GetBitmapOrigin());
@@ -203,8 +203,8 @@ void CLtBitmap::Demultiply() {
 DWORD CLtBitmap::GetAsRGBA(BYTE* out) const {
     const ptrdiff_t pitch = ptrdiff_t(4) * Width();
     if (out && IsValid()) {
-        const pixels::View to{IsRGB() ? pixels::Layout::Rgb32 : pixels::Layout::Bgr32, Width(), Height(), out,
-                              pitch};
+        const TovixPixels::View to{IsRGB() ? TovixPixels::Layout::Rgb32 : TovixPixels::Layout::Bgr32, Width(),
+                                   Height(), out, pitch};
         Kernel::CopyPixels(to, GetSourceView());
         if (!IsTransparent())
             Kernel::SetAlpha(to, 255);

@@ -9,7 +9,7 @@ namespace TovixGDI {
 
 namespace {
 
-size_t BytesOf(const pixels::PixelStore& store) { return size_t(store.stride) * store.height; }
+size_t BytesOf(const TovixPixels::PixelStore& store) { return size_t(store.stride) * store.height; }
 
 } // namespace
 
@@ -69,7 +69,7 @@ void CLtBitmapDisposable::EnsureNotFlushed() const {
     const std::lock_guard guard(swapLock);
     if (!swapFile)
         return;
-    pixels::PixelStore&           store = *Shape();
+    TovixPixels::PixelStore&      store = *Shape();
     const std::shared_ptr<BYTE[]> block = MemoryManager::ManagedAllocate(BytesOf(store));
     if (!block)
         AfxThrowMemoryException();

@@ -111,10 +111,10 @@ void CLtBitmap::StretchBlendToDevice(CDC* dc, int x, int y, int width, int heigh
 }
 
 void CLtBitmap::LayOnWhite() {
-    const pixels::View view = *this;
-    COLORREF           key;
+    const TovixPixels::View view = *this;
+    COLORREF                key;
     if (int index; IsPalette(view.layout) && GetTransparencyIndex(index)) {
-        const RGBQUAD white = pixels::ToQuad(White);
+        const RGBQUAD white = TovixPixels::ToQuad(White);
         SetPalette(&white, 1, index);
     } else if (!Describe(view.layout).alpha && GetTransparencyColour(key)) {
         ReplaceKeyColour(view, view, {key, White});
@@ -148,7 +148,7 @@ HGLOBAL CLtBitmap::CreateAsDib(int bitsPerPixel) const {
         Kernel::CopyAlpha(*copy, *this);
     const HBITMAP           store = (copy ? *copy : *this).GetHBITMAP();
     const std::vector<BYTE> packed =
-        store ? pixels::ToDib(*store, 0, pixels::ToDotsPerMetre(resolution)) : std::vector<BYTE>();
+        store ? TovixPixels::ToDib(*store, 0, TovixPixels::ToDotsPerMetre(resolution)) : std::vector<BYTE>();
     const HGLOBAL block = packed.empty() ? nullptr : GlobalAlloc(packed.size());
     if (block)
         std::memcpy(GlobalLock(block), packed.data(), packed.size());
@@ -156,11 +156,11 @@ HGLOBAL CLtBitmap::CreateAsDib(int bitsPerPixel) const {
 }
 
 HBITMAP CLtBitmap::CreateHBitmap(const BITMAPINFO& info, BYTE*& bits) {
-    const auto*              head  = reinterpret_cast<const BYTE*>(&info);
-    const pixels::PixelStore shape = pixels::DescribeDib({head, GetDibBits(&info.bmiHeader)});
-    const HBITMAP            made  = pixels::PixelStore::Make(shape.width, shape.height, shape.layout,
-                                                              info.bmiHeader.biHeight > 0, shape.palette);
-    bits                           = made ? made->bits : nullptr;
+    const auto*                   head  = reinterpret_cast<const BYTE*>(&info);
+    const TovixPixels::PixelStore shape = TovixPixels::DescribeDib({head, GetDibBits(&info.bmiHeader)});
+    const HBITMAP made = TovixPixels::PixelStore::Make(shape.width, shape.height, shape.layout,
+                                                       info.bmiHeader.biHeight > 0, shape.palette);
+    bits               = made ? made->bits : nullptr;
     return made;
 }
 

@@ -25,7 +25,7 @@ CBitmap::Order OrderAtDepth(CBitmap::Order order, int bitsPerPixel) {
     if (order == GreyAlpha && bitsPerPixel == 8)
         return Grey;
     const bool inksLost = (order == Cmyk || order == Kymc) && bitsPerPixel <= 8;
-    return inksLost || pixels::GetLayout(bitsPerPixel, order) == pixels::Layout::None ? Bgr : order;
+    return inksLost || TovixPixels::GetLayout(bitsPerPixel, order) == TovixPixels::Layout::None ? Bgr : order;
 }
 
 } // namespace
@@ -38,7 +38,7 @@ bool CLtBitmap::RequiresPalette() const {
 }
 
 COLORREF CLtBitmap::GetPaletteColour(int index) const {
-    return index >= 0 && index < coloursUsed ? pixels::ToColour(GetPalette()[index]) : 0;
+    return index >= 0 && index < coloursUsed ? TovixPixels::ToColour(GetPalette()[index]) : 0;
 }
 
 bool CLtBitmap::GetColourIndex(const COLORREF& colour, int& index) const {
@@ -72,7 +72,7 @@ bool CLtBitmap::SetPalette(const CPalette* palette) {
 }
 
 void CLtBitmap::SetGreyScalePalette() {
-    const std::span<const RGBQUAD> greys = pixels::GreyPalette(GetBitsPerPixel());
+    const std::span<const RGBQUAD> greys = TovixPixels::GreyPalette(GetBitsPerPixel());
     SetPalette(greys.data(), int(greys.size()), 0);
 }
 
@@ -86,9 +86,9 @@ void CLtBitmap::SetInverseGreyscalePalette() {
 bool CLtBitmap::MakeSimpleGreyScale(bool invert) {
     if (!allocated || GetBitsPerPixel() != 8)
         return false;
-    const HBITMAP      store = GetHBITMAP();
-    const pixels::View view  = *store;
-    const BYTE         flip  = invert ? 255 : 0;
+    const HBITMAP           store = GetHBITMAP();
+    const TovixPixels::View view  = *store;
+    const BYTE              flip  = invert ? 255 : 0;
     if (int index; GetTransparencyIndex(index))
         transparentColour = PALETTEINDEX(store->palette[index].rgbGreen ^ flip);
 
@@ -129,11 +129,11 @@ int CLtBitmap::BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitm
 
 // The pixels of the transparent colour become white holes in a bitmap that has alpha.
 void CLtBitmap::MoveKeyInto(const CLtBitmap& deeper) const {
-    const pixels::View from = *this;
+    const TovixPixels::View from = *this;
     if (int index; GetTransparencyIndex(index))
         SetAlphaFromKeyColour(deeper, from, {uint64_t(index)});
     else if (!HasPalette())
-        SetAlphaFromKeyColour(deeper, from, {pixels::GetStoredForm(from, transparentColour)});
+        SetAlphaFromKeyColour(deeper, from, {TovixPixels::GetStoredForm(from, transparentColour)});
 }
 
 bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int ditherMode) {
@@ -143,7 +143,7 @@ bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int dit
     if (bitsPerPixel < 1)
         return false;
     const Order order    = OrderAtDepth(GetColourOrder(), bitsPerPixel);
-    const bool  indexed  = IsPalette(pixels::GetLayout(bitsPerPixel, order));
+    const bool  indexed  = IsPalette(TovixPixels::GetLayout(bitsPerPixel, order));
     const bool  reducing = bitsPerPixel < current && bitsPerPixel <= 8;
     const bool  widening = indexed && !colours && !reducing;
 
@@ -161,9 +161,9 @@ bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int dit
         return false;
 
     // Under a longer palette every index stays what it is, the transparent one too.
-    const pixels::View from = *this, to = *result;
-    const auto         keep = [](uint64_t, uint64_t index) { return index; };
-    if (widening ? !pixels::StoredPass(to, from, keep)
+    const TovixPixels::View from = *this, to = *result;
+    const auto              keep = [](uint64_t, uint64_t index) { return index; };
+    if (widening ? !TovixPixels::StoredPass(to, from, keep)
                  : !DitherPixels(to, from, reducing ? DitherMode(ditherMode) : DitherMode::None))
         return false;
 

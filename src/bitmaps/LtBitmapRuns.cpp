@@ -14,7 +14,7 @@ namespace {
 class RowReader {
 public:
     RowReader(const CBitmap& bitmap, int row)
-        : view(bitmap.GetHBITMAP() ? *bitmap.GetHBITMAP() : pixels::View()) {
+        : view(bitmap.GetHBITMAP() ? *bitmap.GetHBITMAP() : TovixPixels::View()) {
         const CRect   clip = bitmap.GetClipRect();
         const int64_t down = int64_t(clip.top) + row;
         if (clip.left >= 0 && row >= 0 && down >= 0 && down < view.height) {
@@ -29,7 +29,8 @@ public:
     uint64_t operator[](int x) {
         if (x < first || x - first >= Piece) {
             first = x;
-            pixels::GetStoredRows(view.layout).read(view, left + x, y, std::min(Piece, width - x), words);
+            TovixPixels::GetStoredRows(view.layout)
+                .read(view, left + x, y, std::min(Piece, width - x), words);
         }
         return words[x - first];
     }
@@ -37,9 +38,9 @@ public:
 private:
     static constexpr int Piece = 64;
 
-    pixels::View view;
-    int          left = 0, y = 0, width = 0, first = -Piece;
-    uint64_t     words[Piece];
+    TovixPixels::View view;
+    int               left = 0, y = 0, width = 0, first = -Piece;
+    uint64_t          words[Piece];
 };
 
 // With bridge, one pixel that is not marked does not end a run.
@@ -59,7 +60,8 @@ int FindRun(RowReader row, int x, int& start, int& end, Test isMarked, bool brid
 
 bool Differ(DWORD a, DWORD b, int tolerance) {
     for (int channel = 0; channel < 3; ++channel)
-        if (std::abs(int(pixels::Channel(a, channel)) - int(pixels::Channel(b, channel))) > tolerance)
+        if (std::abs(int(TovixPixels::Channel(a, channel)) - int(TovixPixels::Channel(b, channel))) >
+            tolerance)
             return true;
     return false;
 }
@@ -84,7 +86,7 @@ int CLtBitmap::GetNextStartEndCol(int x, int y, int& start, int& end, COLORREF b
     const int tolerance = depth < 8 ? 0 : depth == 32 ? 3 : 1;
     if (depth <= 8)
         return FindRun({*this, y}, x, start, end, [&](uint64_t index) {
-            return Differ(pixels::ToColour(Shape()->palette[index]), background, tolerance);
+            return Differ(TovixPixels::ToColour(Shape()->palette[index]), background, tolerance);
         });
     if (depth != 24 && depth != 32)
         return start = end = -1;

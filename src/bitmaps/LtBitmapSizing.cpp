@@ -40,9 +40,9 @@ CPtr<CBitmap> CLtBitmap::CreateResizedCloneBase(int width, int height, ResampleO
     const CPtr<CBitmap> blank = CreateBlank(width, height);
     if (!blank)
         return nullptr;
-    auto&                clone  = static_cast<CLtBitmap&>(*blank);
-    const pixels::Layout layout = GetIteratorType();
-    const bool           mixes  = !IsPalette(layout) || IsGreyRamp(Shape()->palette);
+    auto&                     clone  = static_cast<CLtBitmap&>(*blank);
+    const TovixPixels::Layout layout = GetIteratorType();
+    const bool                mixes  = !IsPalette(layout) || IsGreyRamp(Shape()->palette);
     if (!mixes || (hasTransparentColour && !Describe(layout).alpha)) {
         clone.CopyTransparency(*this);
         return ResizeThroughColours(clone, *this, option) ? blank : nullptr;
@@ -55,14 +55,14 @@ CPtr<CBitmap> CLtBitmap::CreateResizedCloneBase(int width, int height, ResampleO
 // What stands in a cut or turned copy where this bitmap has no pixels: the transparent colour or entry, else
 // white. A palette without white gets it in a place that no pixel names. None: white as the layout has it.
 std::optional<uint64_t> CLtBitmap::ChooseFiller(CLtBitmap& copy) const {
-    const pixels::View view = copy;
+    const TovixPixels::View view = copy;
     if (COLORREF key; !IsPalette(view.layout))
         return GetTransparencyColour(key) ? std::optional(GetStoredForm(view, key)) : std::nullopt;
     if (int index; GetTransparencyIndex(index) || GetColourIndex(White, index))
         return index;
 
     std::array<bool, 256> named{};
-    pixels::ScanStored(*this, [&](auto indices) {
+    TovixPixels::ScanStored(*this, [&](auto indices) {
         for (const uint64_t index : indices)
             named[index] = true;
         return true;
@@ -70,11 +70,11 @@ std::optional<uint64_t> CLtBitmap::ChooseFiller(CLtBitmap& copy) const {
     const int entries = int(Shape()->palette.size());
     for (int i = 0; i < entries; ++i)
         if (const int index = (coloursUsed + i) % entries; !named[index]) {
-            const RGBQUAD white = pixels::ToQuad(White);
+            const RGBQUAD white = TovixPixels::ToQuad(White);
             copy.SetPalette(&white, 1, index);
             return index;
         }
-    return pixels::Encode(view, White);
+    return TovixPixels::Encode(view, White);
 }
 
 bool CLtBitmap::Trim(const CRect& rect) {
@@ -83,7 +83,7 @@ bool CLtBitmap::Trim(const CRect& rect) {
         return false;
     if (CRect inside; !inside.IntersectRect(rect, CRect(0, 0, Width(), Height())) || inside != rect) {
         if (const auto filler = ChooseFiller(static_cast<CLtBitmap&>(*part)))
-            pixels::ChangeStored(*part, nullptr, [&](uint64_t) { return *filler; });
+            TovixPixels::ChangeStored(*part, nullptr, [&](uint64_t) { return *filler; });
         else if (!IsInk(Shape()->layout))
             part->Clear(White);
     }
@@ -115,8 +115,8 @@ bool CLtBitmap::RotateFreely(TCAngle anticlockwise) {
     const CPtr<CBitmap> turned = CreateBlank(size.cx, size.cy);
     if (!TC_VERIFY(turned))
         return false;
-    const auto   filler = ChooseFiller(static_cast<CLtBitmap&>(*turned));
-    pixels::View to = *turned, from = *this;
+    const auto        filler = ChooseFiller(static_cast<CLtBitmap&>(*turned));
+    TovixPixels::View to = *turned, from = *this;
     to.palette = from.palette = {}; // the pixels stay as they are, whatever the filler added
     if (!RotateNearest(to, from, anticlockwise, filler))
         return false;
@@ -133,7 +133,7 @@ CPtr<CLtBitmap> CLtBitmap::GenerateThumbnail(CSize box, bool keepAlpha) const {
     if (!result)
         return nullptr;
 
-    const pixels::View to = *result, from = small->GetSourceView();
+    const TovixPixels::View to = *result, from = small->GetSourceView();
     Kernel::ClearImage(to, White);
     Kernel::CopyPixels(to, from, nullptr, &place);
     if (!from.HasTransparency())

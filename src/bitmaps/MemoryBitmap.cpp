@@ -48,12 +48,12 @@ CMemoryBitmap::CMemoryBitmap(const CMemoryBitmap& other)
 
 CPtr<Kernel::CBaseBitmap> CMemoryBitmap::CloneBase() const { return Kernel::MakePtr<CMemoryBitmap>(*this); }
 
-pixels::Layout CMemoryBitmap::ChooseLayout(int bitsPerPixel, Order order) const {
-    return bitsPerPixel == 8 ? pixels::Layout::Grey8 : CBitmap::ChooseLayout(bitsPerPixel, order);
+TovixPixels::Layout CMemoryBitmap::ChooseLayout(int bitsPerPixel, Order order) const {
+    return bitsPerPixel == 8 ? TovixPixels::Layout::Grey8 : CBitmap::ChooseLayout(bitsPerPixel, order);
 }
 
-pixels::Layout CMemoryBitmap::GetIteratorType() const {
-    return GetBitsPerPixel() == 8 ? pixels::Layout::Grey8 : CBitmap::GetIteratorType();
+TovixPixels::Layout CMemoryBitmap::GetIteratorType() const {
+    return GetBitsPerPixel() == 8 ? TovixPixels::Layout::Grey8 : CBitmap::GetIteratorType();
 }
 
 bool CMemoryBitmap::CreateNoFill(int width, int height, int bitsPerPixel, Order order, Origin) {
@@ -68,8 +68,8 @@ bool CMemoryBitmap::Create(int width, int height, int bitsPerPixel, Order order,
 bool CMemoryBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source) {
     if (!source)
         return false;
-    const pixels::View from  = *source; // pinned: the source may be this bitmap
-    const int          depth = source->GetBitsPerPixel();
+    const TovixPixels::View from  = *source; // pinned: the source may be this bitmap
+    const int               depth = source->GetBitsPerPixel();
     return CreateNoFill(source->Width(), source->Height(), depth == 40 ? 32 : depth, Bgr) &&
            Kernel::CopyPixels(*this, from);
 }
@@ -86,13 +86,13 @@ bool CMemoryBitmap::ConvertToGrayScale(const CBitmap* source, int, int, bool inv
         return false;
     if (!Shape() && !CreateNoFill(source->Width(), source->Height(), 8, source->IsBGR() ? Bgr : Grey))
         return false;
-    const pixels::View view = *this;
+    const TovixPixels::View view = *this;
     if (!Kernel::MakeGreyscale(view, *source))
         return false;
     if (invert) {
         const int      depth = GetBitsPerPixel();
-        const uint64_t bits  = ~uint64_t(0) >> (64 - depth) | pixels::GetStoredRows(view.layout).alpha;
-        pixels::ChangeStored(view, nullptr, [bits](uint64_t word) { return word ^ bits; });
+        const uint64_t bits  = ~uint64_t(0) >> (64 - depth) | TovixPixels::GetStoredRows(view.layout).alpha;
+        TovixPixels::ChangeStored(view, nullptr, [bits](uint64_t word) { return word ^ bits; });
     }
     return true;
 }

@@ -28,8 +28,8 @@ public:
         return ResizedCloneAs<CMemoryBitmap>(width, height, option);
     }
 
-    pixels::Layout GetIteratorType() const override;
-    bool           IsTransparent() const override { return GetBitsPerPixel() == 32; }
+    TovixPixels::Layout GetIteratorType() const override;
+    bool                IsTransparent() const override { return GetBitsPerPixel() == 32; }
 
     void Clear(DWORD colour, const CRect* = nullptr) override; // as ClearBitmapBits, opaque
 
@@ -41,7 +41,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 protected:
-    pixels::Layout ChooseLayout(int bitsPerPixel, Order) const override;
+    TovixPixels::Layout ChooseLayout(int bitsPerPixel, Order) const override;
 
     Kernel::CPtr<CBaseBitmap> CloneBase() const override;
     Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;

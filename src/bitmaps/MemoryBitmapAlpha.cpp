@@ -52,14 +52,14 @@ void CMemoryBitmapAlpha::Initialise() {
     ExchangePlane(nullptr);
 }
 
-pixels::Layout CMemoryBitmapAlpha::GetIteratorType() const {
-    const pixels::Layout layout = CMemoryBitmap::GetIteratorType();
-    const CMemoryBitmap* alpha  = layout == pixels::Layout::Cmyk32 ? RawGetAlpha() : nullptr;
-    return alpha && Fits(*alpha) ? pixels::Layout::Cmyk32A8 : layout;
+TovixPixels::Layout CMemoryBitmapAlpha::GetIteratorType() const {
+    const TovixPixels::Layout layout = CMemoryBitmap::GetIteratorType();
+    const CMemoryBitmap*      alpha  = layout == TovixPixels::Layout::Cmyk32 ? RawGetAlpha() : nullptr;
+    return alpha && Fits(*alpha) ? TovixPixels::Layout::Cmyk32A8 : layout;
 }
 
-pixels::View CMemoryBitmapAlpha::GetView() const {
-    pixels::View         view  = CMemoryBitmap::GetView();
+TovixPixels::View CMemoryBitmapAlpha::GetView() const {
+    TovixPixels::View    view  = CMemoryBitmap::GetView();
     const CMemoryBitmap* alpha = RawGetAlpha();
     if (view.IsEmpty() || !alpha || !Fits(*alpha))
         return view;

@@ -25,9 +25,9 @@ public:
         return ResizedCloneAs<CMemoryBitmapAlpha>(width, height, option);
     }
 
-    pixels::View   GetView() const override;
-    pixels::Layout GetIteratorType() const override;
-    int            GetDataSize() const override;
+    TovixPixels::View   GetView() const override;
+    TovixPixels::Layout GetIteratorType() const override;
+    int                 GetDataSize() const override;
 
     void SetClipRect(const CRect&) override;
     void Clear(DWORD colour, const CRect* = nullptr) override; // the plane with the lowest byte

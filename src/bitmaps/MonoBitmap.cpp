@@ -21,15 +21,15 @@ TOVIX_CLASS_IMPL(CMonoBitmap, CMemoryBitmapAlpha::GetThisClass(), 10)
 namespace {
 
 // Is each byte of a pixel a channel?
-bool HasByteChannels(pixels::Layout layout) {
-    const pixels::LayoutInfo& info = Describe(layout);
+bool HasByteChannels(TovixPixels::Layout layout) {
+    const TovixPixels::LayoutInfo& info = Describe(layout);
     return !IsPalette(layout) && info.bitsPerChannel == 8 &&
-           (info.bitsPerPixel != 16 || layout == pixels::Layout::GreyA16);
+           (info.bitsPerPixel != 16 || layout == TovixPixels::Layout::GreyA16);
 }
 
-void AverageBytes(const pixels::View& to, const pixels::View& from) {
+void AverageBytes(const TovixPixels::View& to, const TovixPixels::View& from) {
     const int size    = Describe(from.layout).bitsPerPixel / 8;
-    const int counted = from.layout == pixels::Layout::Bgr32 ? 3 : size;
+    const int counted = from.layout == TovixPixels::Layout::Bgr32 ? 3 : size;
     for (int y = 0; y < to.height; ++y) {
         const BYTE* pixel = from.Row(y);
         for (BYTE& level : std::span(to.Row(y), to.width)) {
@@ -57,7 +57,7 @@ CMonoBitmap::CMonoBitmap(const CMonoBitmap& other) : IPropHandler(), CMemoryPict
 }
 
 bool CMonoBitmap::Copy(const CBitmap* source) {
-    const pixels::View from = source ? source->GetView() : pixels::View();
+    const TovixPixels::View from = source ? source->GetView() : TovixPixels::View();
     if (from.IsEmpty() || !Create(from.width, from.height, 8, source->GetColourOrder()))
         return false;
     SetResolution(source->GetSafeXResolution(), source->GetSafeYResolution());
@@ -111,9 +111,9 @@ bool CMonoBitmap::Resize(int width, int height, ResampleOption::Type option) {
     return true;
 }
 
-pixels::View CMonoBitmap::GetView() const {
-    pixels::View view = CMemoryPicture::GetView();
-    if (transparentColour && Describe(view.layout).model == pixels::Model::Grey) {
+TovixPixels::View CMonoBitmap::GetView() const {
+    TovixPixels::View view = CMemoryPicture::GetView();
+    if (transparentColour && Describe(view.layout).model == TovixPixels::Model::Grey) {
         const BYTE level = BYTE(*transparentColour);
         if (*transparentColour == RGB(level, level, level) || *transparentColour == PALETTEINDEX(level))
             view.transparentIndex = level;
@@ -135,7 +135,7 @@ bool CMonoBitmap::SetAlpha(CBitmap* levels) {
         SetAlphaToValue(255);
         return true;
     }
-    const pixels::View opacities = levels->GetView(); // pinned: they may be our own
+    const TovixPixels::View opacities = levels->GetView(); // pinned: they may be our own
     if (GetColourOrder() != GreyAlpha) {
         const auto deeper = Kernel::MakePtr<CMonoBitmap>();
         if (!deeper->CreateNoFill(Width(), Height(), GetBitsPerPixel() > 8 ? 32 : 16, GreyAlpha) ||
@@ -157,8 +157,8 @@ CBitmap* CMonoBitmap::RefreshMask(bool wanted) const {
     if (mask->Size() != Size() && !mask->CreateNoFill(Width(), Height(), 8, Grey))
         return RefreshMask(false);
 
-    pixels::View keyed = GetView();
-    keyed.alpha        = nullptr;
+    TovixPixels::View keyed = GetView();
+    keyed.alpha             = nullptr;
     Kernel::StripAlpha(*mask, keyed);
     return mask.get();
 }

@@ -28,10 +28,10 @@ public:
     }
     bool Resize(int width, int height, ResampleOption::Type) override;
 
-    pixels::View GetView() const override;
-    int          GetPadTo() const override { return 4; }
-    int          GetBytesPerLine() const { return GetWidthBytes(); }
-    bool         IsMono() const override { return true; }
+    TovixPixels::View GetView() const override;
+    int               GetPadTo() const override { return 4; }
+    int               GetBytesPerLine() const { return GetWidthBytes(); }
+    bool              IsMono() const override { return true; }
 
     void SetTransparentColour(const COLORREF& colour) override { transparentColour = colour; }
     bool GetTransparencyColour(COLORREF&) const override;

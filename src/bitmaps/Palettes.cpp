@@ -54,7 +54,7 @@ bool IsGreyRamp(std::span<const RGBQUAD> palette) {
     if (palette.size() != MostEntries)
         return false;
     for (int i = 0; i < MostEntries; ++i)
-        if (pixels::ToColour(palette[i]) != RGB(i, i, i))
+        if (TovixPixels::ToColour(palette[i]) != RGB(i, i, i))
             return false;
     return true;
 }
@@ -119,7 +119,7 @@ std::unique_ptr<CPalette> CreateWebsafePalette(int bitsPerPixel, COLORREF transp
 COLORREF FindUnusedColour(const RGBQUAD* table, int count) {
     std::vector<COLORREF> used{0, 0xFFFFFF};
     for (int i = 0; i < count; ++i)
-        used.push_back(pixels::ToColour(table[i]));
+        used.push_back(TovixPixels::ToColour(table[i]));
     std::ranges::sort(used);
 
     COLORREF start = 0, widest = 0;

@@ -177,9 +177,9 @@ bool KeepsShades(const CBitmap& bitmap, const GUID& format) {
     const Codec* codec = Codec::Find(format);
     if (!codec || codec->GetFormat().layouts.empty())
         return true;
-    const TovixIMG::Picture picture = TovixIMG::PictureOf(bitmap);
-    const pixels::Layout    own = picture.view.layout, stored = PlanExport(picture, codec->GetFormat(), {});
-    const bool              indexed = IsPalette(own) && !IsGreyRamp(picture.view.palette);
+    const TovixIMG::Picture   picture = TovixIMG::PictureOf(bitmap);
+    const TovixPixels::Layout own = picture.view.layout, stored = PlanExport(picture, codec->GetFormat(), {});
+    const bool                indexed = IsPalette(own) && !IsGreyRamp(picture.view.palette);
     return (!indexed || IsPalette(stored)) && (!IsWide(own) || IsWide(stored));
 }
 

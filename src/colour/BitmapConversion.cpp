@@ -15,8 +15,8 @@ namespace {
 
 using Kernel::ColourOrder::Bgr;
 using Kernel::ColourOrder::Cmyk;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 COLORTYPE ModelOf(const View& view) { return IsInk(view.layout) ? COLOR_CMYK : COLOR_RGB; }
 
@@ -85,7 +85,7 @@ void CBitmap::ConvertCMYKA(const CGDIColourTransform* transform, const CBitmap* 
 }
 
 void CBitmap::ConvertBGRA(const CGDIColourTransform* transform, const CBitmap* source, const CRect* rect) {
-    if (!source || GetPalette() || !TC_VERIFY(pixels::GetLayout(GetBitsPerPixel(), Bgr) != Layout::None))
+    if (!source || GetPalette() || !TC_VERIFY(TovixPixels::GetLayout(GetBitsPerPixel(), Bgr) != Layout::None))
         return;
     const View from = source->GetSourceView(); // before the new order, for it may be this bitmap
     SetColourOrder(Bgr);

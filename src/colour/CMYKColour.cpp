@@ -40,8 +40,9 @@ void CCMYKColour::SerializeValue(CArchive& archive) {
         SetKYMC(value);
 }
 
-const fields::List<CCMYKColour>& CCMYKColour::Fields() {
-    static const fields::List<CCMYKColour> list{fields::Field(&CCMYKColour::value, "kymc").Always()};
+const TovixFields::List<CCMYKColour>& CCMYKColour::Fields() {
+    static const TovixFields::List<CCMYKColour> list{
+        TovixFields::Field(&CCMYKColour::value, "kymc").Always()};
     return list;
 }
 

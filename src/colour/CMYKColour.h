@@ -26,7 +26,7 @@ protected:
 private:
     friend ValueColour;
 
-    static const fields::List<CCMYKColour>& Fields();
+    static const TovixFields::List<CCMYKColour>& Fields();
 
     void SerializeValue(CArchive&);
 

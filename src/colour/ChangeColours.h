@@ -14,8 +14,8 @@ inline void PinTransparentIndex(CBitmap& bitmap) {
 // rgb = function(rgb, x, y) for every pixel, from several threads. Alpha stays, and so do all 16 bits of a
 // channel whose pixel the function leaves as it is.
 template <class Function>
-void ChangeColours(const pixels::View& view, Function function) {
-    using namespace pixels;
+void ChangeColours(const TovixPixels::View& view, Function function) {
+    using namespace TovixPixels;
     WithWorkingColour(view, view, [&]<class Colour>(Colour) {
         return ColourPass<Colour>(view, view, [&](Colour* colours, int count, int x, int y) {
             for (int i = 0; i < count; ++i) {

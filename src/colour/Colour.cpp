@@ -229,9 +229,9 @@ void CColour::WritePlainRecord(CGDIArchive* archive) const {
         MakePlainColour()->SerializeMetaFile(archive);
 }
 
-const fields::List<CColour>& CColour::Fields() {
-    using fields::Field;
-    static const fields::List<CColour> list{
+const TovixFields::List<CColour>& CColour::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<CColour> list{
         Field(&CColour::name, "name"), Field(&CColour::tint, "tint"),
         Field(&CColour::alpha, "alpha").Default(opaque), Field(&CColour::spot, "isSpotColour"),
         Field(&CColour::schemeIndex, "SchemeIndex").Default(noSchemeIndex)};

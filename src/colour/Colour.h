@@ -158,7 +158,7 @@ protected:
 private:
     friend class CRefColour; // asks another colour the protected questions
 
-    static const fields::List<CColour>& Fields();
+    static const TovixFields::List<CColour>& Fields();
 };
 
 // Throws when the archive holds an object of another class there. The caller owns the colour.

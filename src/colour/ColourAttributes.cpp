@@ -19,10 +19,10 @@ void CColourAttributes::Serialize(CArchive& archive) {
     TCFF::Serialize(archive, contrast);
 }
 
-const fields::List<CColourAttributes>& CColourAttributes::Fields() {
-    using fields::Field;
-    static const fields::List<CColourAttributes> list{Field(&CColourAttributes::brightness, "Brightness"),
-                                                      Field(&CColourAttributes::contrast, "Contrast")};
+const TovixFields::List<CColourAttributes>& CColourAttributes::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<CColourAttributes> list{
+        Field(&CColourAttributes::brightness, "Brightness"), Field(&CColourAttributes::contrast, "Contrast")};
     return list;
 }
 

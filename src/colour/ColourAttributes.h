@@ -32,7 +32,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    static const fields::List<CColourAttributes>& Fields();
+    static const TovixFields::List<CColourAttributes>& Fields();
 
     int brightness = 0;
     int contrast   = 0;

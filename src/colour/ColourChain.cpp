@@ -16,26 +16,26 @@ namespace TovixGDI {
 
 namespace {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 bool TransformsTake(const View& view) { return CColourSpaceTransform::FormatOf(view.layout) != BM_NONE; }
 
 bool HasPlaceForAlpha(const View& view) { return Describe(view.layout).alpha || view.alpha; }
 
 // For pixels of whole bytes
-View ColoursIn(const View& to, const pixels::Area& area) {
+View ColoursIn(const View& to, const TovixPixels::Area& area) {
     BYTE* const corner = to.Row(area.toY) + RowBytes(to.layout, area.toX);
     return {
         .layout = to.layout, .width = area.width, .height = area.height, .bits = corner, .pitch = to.pitch};
 }
 
 // Room for the pixels of a view, with their alpha, in a layout that transforms take. Null: no memory.
-HBITMAP MakeStandIn(const View& view, const pixels::Area& area) {
+HBITMAP MakeStandIn(const View& view, const TovixPixels::Area& area) {
     const Layout  layout = IsInk(view.layout)    ? Layout::Cmyka40
                            : IsWide(view.layout) ? Layout::Rgb64
                                                  : Layout::Rgb32;
-    const HBITMAP store  = pixels::PixelStore::Make(area.width, area.height, layout);
+    const HBITMAP store  = TovixPixels::PixelStore::Make(area.width, area.height, layout);
     if (store)
         store->alphaCounts = view.alphaCounts;
     return store;
@@ -50,7 +50,7 @@ ColourChain::ColourChain(const CGDIColourTransform* management, COLORTYPE source
         return;
     if (management->DestIsCMYK() == (destination == COLOR_CMYK))
         transform = management->GetTransform(source == COLOR_CMYK, space)->GetHTransform();
-    if (!icm::Joins(transform, source, destination)) // an RGB profile was named for inks, or the reverse
+    if (!TovixICM::Joins(transform, source, destination)) // an RGB profile was named for inks, or the reverse
         transform = nullptr;
 
     // The mapper darkens by itself when its own black is not accurate.
@@ -62,11 +62,13 @@ ColourChain::ColourChain(const HPROFILE& from, COLORTYPE source, const HPROFILE&
     : sourceType(source), destinationType(destination) {
     const auto choose = [](const HPROFILE& own, COLORTYPE type) {
         const bool inks = type == COLOR_CMYK;
-        return icm::Space(own) == icm::Signature(inks ? "CMYK" : "RGB ") ? own : inks ? nullptr : icm::Srgb();
+        return TovixICM::Space(own) == TovixICM::Signature(inks ? "CMYK" : "RGB ") ? own
+               : inks                                                              ? nullptr
+                                                                                   : TovixICM::Srgb();
     };
     if (source != destination)
-        transform = icm::Make(choose(from, source), choose(to, destination), nullptr, LCS_GM_IMAGES,
-                              NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+        transform = TovixICM::Make(choose(from, source), choose(to, destination), nullptr, LCS_GM_IMAGES,
+                                   NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
 }
 
 DWORD ColourChain::operator()(DWORD colour) const {
@@ -111,7 +113,7 @@ bool ColourChain::Translate(const View& to, const View& from, const CRect* fromR
 }
 
 bool ColourChain::Convert(const View& to, const View& from, const CRect* fromRect) const {
-    const pixels::Area area = CommonArea(to, from, fromRect);
+    const TovixPixels::Area area = CommonArea(to, from, fromRect);
     if (area.IsEmpty() || IsInk(from.layout) != (sourceType == COLOR_CMYK) ||
         IsInk(to.layout) != (destinationType == COLOR_CMYK))
         return false;

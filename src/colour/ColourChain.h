@@ -36,12 +36,13 @@ public:
 
     // Into the top left corner, between any layouts of the two models; greys and palettes count as RGB. Alpha
     // is carried over. The views may be of one bitmap.
-    bool Convert(const pixels::View& to, const pixels::View& from, const CRect* fromRect = nullptr) const;
+    bool Convert(const TovixPixels::View& to, const TovixPixels::View& from,
+                 const CRect* fromRect = nullptr) const;
 
 private:
     // The first two steps
     void Translate(const DWORD* in, DWORD* out, int count) const;
-    bool Translate(const pixels::View& to, const pixels::View& from, const CRect* fromRect) const;
+    bool Translate(const TovixPixels::View& to, const TovixPixels::View& from, const CRect* fromRect) const;
 
     HTRANSFORM transform;
     COLORTYPE  sourceType;

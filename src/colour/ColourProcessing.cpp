@@ -12,9 +12,9 @@ namespace {
 // byte = function(byte) for the first channels of every pixel in the clip rectangle
 template <int channels, class Function>
 void MapChannels(CBitmap* bitmap, Function function) {
-    const pixels::View view       = bitmap ? bitmap->GetView() : pixels::View();
-    const int          pixelBytes = int(pixels::RowBytes(view.layout, 1));
-    if (pixelBytes < channels || pixels::IsWide(view.layout))
+    const TovixPixels::View view       = bitmap ? bitmap->GetView() : TovixPixels::View();
+    const int               pixelBytes = int(TovixPixels::RowBytes(view.layout, 1));
+    if (pixelBytes < channels || TovixPixels::IsWide(view.layout))
         return;
 
     BYTE table[256];
@@ -22,13 +22,14 @@ void MapChannels(CBitmap* bitmap, Function function) {
         table[level] = BYTE(function(BYTE(level)));
 
     const CRect clip = bitmap->GetClipRect();
-    ForRuns(view, CommonArea(view, view, &clip, &clip), [&](const pixels::View&, const pixels::Area& run) {
-        BYTE*       pixel = view.Row(run.toY) + RowBytes(view.layout, run.toX);
-        BYTE* const end   = pixel + run.width * pixelBytes;
-        for (const int step = pixelBytes; pixel != end; pixel += step)
-            for (int channel = 0; channel < channels; ++channel)
-                pixel[channel] = table[pixel[channel]];
-    });
+    ForRuns(view, CommonArea(view, view, &clip, &clip),
+            [&](const TovixPixels::View&, const TovixPixels::Area& run) {
+                BYTE*       pixel = view.Row(run.toY) + RowBytes(view.layout, run.toX);
+                BYTE* const end   = pixel + run.width * pixelBytes;
+                for (const int step = pixelBytes; pixel != end; pixel += step)
+                    for (int channel = 0; channel < channels; ++channel)
+                        pixel[channel] = table[pixel[channel]];
+            });
 }
 
 int InRange(int shade) { return std::clamp(shade, -100, 100); }

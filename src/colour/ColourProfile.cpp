@@ -9,16 +9,16 @@ namespace TovixGDI {
 
 namespace {
 
-constexpr DWORD descriptionTag = icm::Signature("desc");
-constexpr DWORD companyTag     = icm::Signature("dmnd");
-constexpr DWORD modelTag       = icm::Signature("dmdd");
+constexpr DWORD descriptionTag = TovixICM::Signature("desc");
+constexpr DWORD companyTag     = TovixICM::Signature("dmnd");
+constexpr DWORD modelTag       = TovixICM::Signature("dmdd");
 
 constexpr size_t longestText = 4096;
 
 // The signature, four bytes unused, a count that includes the closing zero, and the characters
 CString ReadOlderText(std::span<const BYTE> element) {
     constexpr size_t countAt = 8, textAt = 12;
-    const size_t     count = icm::ReadNumber(&element[countAt]);
+    const size_t     count = TovixICM::ReadNumber(&element[countAt]);
     if (count > std::min(longestText, element.size() - textAt))
         return {};
     const std::string_view text(reinterpret_cast<const char*>(element.data() + textAt), count);
@@ -30,14 +30,15 @@ CString ReadOlderText(std::span<const BYTE> element) {
 CString ReadTextOfMany(std::span<const BYTE> element) {
     constexpr size_t countAt = 8, rowsAt = 16, rowSize = 12;
     const size_t     count =
-        std::min<size_t>(icm::ReadNumber(&element[countAt]), (element.size() - rowsAt) / rowSize);
+        std::min<size_t>(TovixICM::ReadNumber(&element[countAt]), (element.size() - rowsAt) / rowSize);
     const BYTE* row = nullptr;
     for (size_t i = 0; i < count; ++i) {
         const BYTE* const next = &element[rowsAt + i * rowSize];
         if (!row || (next[0] == 'e' && next[1] == 'n' && !(row[0] == 'e' && row[1] == 'n')))
             row = next;
     }
-    const size_t length = row ? icm::ReadNumber(row + 4) : 0, place = row ? icm::ReadNumber(row + 8) : 0;
+    const size_t length = row ? TovixICM::ReadNumber(row + 4) : 0,
+                 place  = row ? TovixICM::ReadNumber(row + 8) : 0;
     if (length > 2 * longestText || place > element.size() || length > element.size() - place)
         return {};
     CString text;
@@ -47,36 +48,36 @@ CString ReadTextOfMany(std::span<const BYTE> element) {
 }
 
 CString ReadText(const HPROFILE& profile, DWORD tag) {
-    const std::vector<BYTE> element = icm::Tag(profile, tag);
-    const DWORD             kind    = element.size() < 16 ? 0 : icm::ReadNumber(element.data());
-    return kind == icm::Signature("desc")   ? ReadOlderText(element)
-           : kind == icm::Signature("mluc") ? ReadTextOfMany(element)
-                                            : CString();
+    const std::vector<BYTE> element = TovixICM::Tag(profile, tag);
+    const DWORD             kind    = element.size() < 16 ? 0 : TovixICM::ReadNumber(element.data());
+    return kind == TovixICM::Signature("desc")   ? ReadOlderText(element)
+           : kind == TovixICM::Signature("mluc") ? ReadTextOfMany(element)
+                                                 : CString();
 }
 
-bool HasTag(const HPROFILE& profile, DWORD tag) { return !icm::Tag(profile, tag).empty(); }
+bool HasTag(const HPROFILE& profile, DWORD tag) { return !TovixICM::Tag(profile, tag).empty(); }
 
 } // namespace
 
-bool CColourProfile::InstallProfile(const CString& path) { return icm::Install(path); }
+bool CColourProfile::InstallProfile(const CString& path) { return TovixICM::Install(path); }
 
-bool CColourProfile::UninstallProfile(const CString& name) { return icm::Uninstall(name); }
+bool CColourProfile::UninstallProfile(const CString& name) { return TovixICM::Uninstall(name); }
 
 bool CColourProfile::ProfileExists(const CString& name) { return OpenProfile(name) != nullptr; }
 
-HPROFILE CColourProfile::OpenProfile(const CString& name) { return icm::Open(name); }
+HPROFILE CColourProfile::OpenProfile(const CString& name) { return TovixICM::Open(name); }
 
 HPROFILE CColourProfile::OpenProfile(const Data& data) {
-    return data ? icm::OpenMemory({data->GetData(), data->GetData() + data->GetSize()}) : nullptr;
+    return data ? TovixICM::OpenMemory({data->GetData(), data->GetData() + data->GetSize()}) : nullptr;
 }
 
 CColourProfile::Data CColourProfile::GetProfile(const HPROFILE& profile) {
-    const std::span<const BYTE> bytes = icm::Bytes(profile);
+    const std::span<const BYTE> bytes = TovixICM::Bytes(profile);
     return profile ? Kernel::MakePtr<Kernel::RefRawData>(bytes.data(), bytes.size()) : nullptr;
 }
 
 bool CColourProfile::IsMatchingProfile(const HPROFILE& a, const HPROFILE& b) {
-    return a && icm::HaveSameBytes(a, b);
+    return a && TovixICM::HaveSameBytes(a, b);
 }
 
 CString CColourProfile::GetDescription(const HPROFILE& profile) { return ReadText(profile, descriptionTag); }
@@ -96,8 +97,8 @@ CString CColourProfile::GetDescription(const Data& data, bool* valid) {
 CString CColourProfile::GetSomeDescription(const CString& name) {
     const HPROFILE profile = OpenProfile(name);
     CString        text    = name;
-    if (const std::vector<BYTE> own = icm::Tag(profile, descriptionTag); !own.empty())
-        text = own.size() > 4 && icm::ReadNumber(own.data()) == icm::Signature("mluc")
+    if (const std::vector<BYTE> own = TovixICM::Tag(profile, descriptionTag); !own.empty())
+        text = own.size() > 4 && TovixICM::ReadNumber(own.data()) == TovixICM::Signature("mluc")
                    ? CString()
                    : GetDescription(profile);
     else if (HasTag(profile, companyTag) && HasTag(profile, modelTag))

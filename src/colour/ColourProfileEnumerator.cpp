@@ -10,11 +10,11 @@ namespace TovixGDI {
 namespace {
 
 constexpr DWORD any          = 0;
-constexpr DWORD printerClass = icm::Signature("prtr");
-constexpr DWORD scannerClass = icm::Signature("scnr");
-constexpr DWORD monitorClass = icm::Signature("mntr");
-constexpr DWORD rgbSpace     = icm::Signature("RGB ");
-constexpr DWORD cmykSpace    = icm::Signature("CMYK");
+constexpr DWORD printerClass = TovixICM::Signature("prtr");
+constexpr DWORD scannerClass = TovixICM::Signature("scnr");
+constexpr DWORD monitorClass = TovixICM::Signature("mntr");
+constexpr DWORD rgbSpace     = TovixICM::Signature("RGB ");
+constexpr DWORD cmykSpace    = TovixICM::Signature("CMYK");
 
 enum Column { Description, FileName };
 
@@ -55,7 +55,7 @@ bool CColourProfileEnumerator::EnumICC(Kind kind, CStringArray& list) {
         return true;
     }
     list.clear();
-    for (const CString& name : icm::List(kind.first, kind.second)) {
+    for (const CString& name : TovixICM::List(kind.first, kind.second)) {
         list.push_back(CColourProfile::GetSomeDescription(name));
         list.push_back(name);
     }
@@ -90,7 +90,7 @@ CString CColourProfileEnumerator::GetDescriptionFromProfile(const CString& name)
 }
 
 bool CColourProfileEnumerator::StartMonitorICCDirectory(std::function<void()> notice) {
-    const CStringArray folders = icm::Folders();
+    const CStringArray folders = TovixICM::Folders();
     TCFileName(folders.front()).CreateFolder(); // what is not there cannot be watched
     auto       started  = std::make_unique<TCFileSystemWatcher>(folders, [this, notice = std::move(notice)] {
         {

@@ -14,7 +14,7 @@ namespace TovixGDI {
 // The installed profiles, for the host's settings. Any thread may ask.
 class CColourProfileEnumerator {
 public:
-    using Kind = std::pair<DWORD, DWORD>; // device class and colour space (icm::Signature); 0: any
+    using Kind = std::pair<DWORD, DWORD>; // device class and colour space (TovixICM::Signature); 0: any
 
     static CColourProfileEnumerator& Instance();
 

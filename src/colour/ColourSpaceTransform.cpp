@@ -28,15 +28,16 @@ bool Translate(const HTRANSFORM& transform, const Rows& from, const Rows& to, DW
     if (!transform)
         return false;
     if (width == 0 || height == 0 ||
-        icm::Bitmap(transform, from.first, from.format, int(width), int(height), from.stride,
-                    const_cast<void*>(to.first), to.format, to.stride))
+        TovixICM::Bitmap(transform, from.first, from.format, int(width), int(height), from.stride,
+                         const_cast<void*>(to.first), to.format, to.stride))
         return true;
     TCTraceError("TranslateBitmapBits failed in ColourSpaceTransform", false);
     return false;
 }
 
 Rows RowsAt(const BYTE* top, BMFORMAT format, DWORD x, DWORD y, ptrdiff_t stride) {
-    return {top ? top + y * stride + ptrdiff_t(x) * icm::BytesPerPixel(format) : nullptr, format, stride};
+    return {top ? top + y * stride + ptrdiff_t(x) * TovixICM::BytesPerPixel(format) : nullptr, format,
+            stride};
 }
 
 bool TranslateRect(const HTRANSFORM& transform, const BYTE* source, BMFORMAT in, DWORD srcX, DWORD srcY,
@@ -137,7 +138,7 @@ void CColourSpaceTransform::SetDestinationProfile(HPROFILE profile) {
     CreateColourTransform();
 }
 
-HPROFILE CColourSpaceTransform::GetDestinationProfile() const { return icm::Open(destinationName); }
+HPROFILE CColourSpaceTransform::GetDestinationProfile() const { return TovixICM::Open(destinationName); }
 
 void CColourSpaceTransform::SetTargetProfile(const CString& profile) {
     if (CompareNoCase(profile, targetName) == 0)
@@ -149,7 +150,7 @@ void CColourSpaceTransform::SetTargetProfile(const CString& profile) {
 // By names alone. A source without a name is left as it is by a destination without one; the name that
 // remains in the record after a return to sRGB means nothing.
 bool CColourSpaceTransform::IsIntoItself() const {
-    const CString source = icm::FileNameOf(space);
+    const CString source = TovixICM::FileNameOf(space);
     return source == destinationName && (source.empty() || space.lcsCSType == LCS_CALIBRATED_RGB) &&
            (!HasTarget() || targetName == destinationName);
 }
@@ -158,7 +159,7 @@ bool CColourSpaceTransform::CreateColourTransform() {
     transform = nullptr;
     if ((destinationName.empty() && !destinationProfile) || IsIntoItself())
         return false;
-    const HPROFILE target = icm::Open(targetName);
+    const HPROFILE target = TovixICM::Open(targetName);
     transform =
         CreateColourTransform(destinationProfile ? destinationProfile : GetDestinationProfile(), target);
     if (transform && (target || !HasTarget()))
@@ -167,22 +168,22 @@ bool CColourSpaceTransform::CreateColourTransform() {
     // Without its target there is still a transform, but it shows no proof.
     if (!transform)
         TCTraceError("CreateColorTransform failed in ColourSpaceTransform", false);
-    for (const CString& name : {icm::FileNameOf(space), destinationName, targetName})
-        if (!name.empty() && !icm::Open(name))
+    for (const CString& name : {TovixICM::FileNameOf(space), destinationName, targetName})
+        if (!name.empty() && !TovixICM::Open(name))
             TCTraceError(ToUtf8(u"No profile \"" + name + u"\" in the profile folders (color/icc)"), false);
     return HasTransform();
 }
 
 HTRANSFORM CColourSpaceTransform::CreateColourTransform(const HPROFILE& destination,
                                                         const HPROFILE& target) const {
-    return icm::Make(space, destination, target, flags | KEEP_BLACK_INK);
+    return TovixICM::Make(space, destination, target, flags | KEEP_BLACK_INK);
 }
 
 // Colours
 
 bool CColourSpaceTransform::TransformColours(const HTRANSFORM& handle, const DWORD* colours, DWORD* results,
                                              int count, COLORTYPE in, COLORTYPE out) {
-    if (!icm::Bitmap(handle, colours, FormatOfWords(in), count, 1, 0, results, FormatOfWords(out), 0))
+    if (!TovixICM::Bitmap(handle, colours, FormatOfWords(in), count, 1, 0, results, FormatOfWords(out), 0))
         return false;
     if (out != COLOR_CMYK)
         for (int i = 0; i < count; ++i)
@@ -225,16 +226,16 @@ std::unique_ptr<CColour> CColourSpaceTransform::TransformColour(const CColour& c
 
 // Pictures
 
-BMFORMAT CColourSpaceTransform::FormatOf(pixels::Layout layout) {
-    if (layout == pixels::Layout::Cmyk32A8)
+BMFORMAT CColourSpaceTransform::FormatOf(TovixPixels::Layout layout) {
+    if (layout == TovixPixels::Layout::Cmyk32A8)
         return BM_KYMCQUADS;
-    return Kernel::GetBitmapFormat(pixels::GetFormat(layout));
+    return Kernel::GetBitmapFormat(TovixPixels::GetFormat(layout));
 }
 
-bool CColourSpaceTransform::TransformPixels(const HTRANSFORM& handle, const pixels::View& to,
-                                            const pixels::View& from, const CRect* fromRect,
+bool CColourSpaceTransform::TransformPixels(const HTRANSFORM& handle, const TovixPixels::View& to,
+                                            const TovixPixels::View& from, const CRect* fromRect,
                                             const CRect* toRect) {
-    const pixels::Area area = CommonArea(to, from, fromRect, toRect);
+    const TovixPixels::Area area = CommonArea(to, from, fromRect, toRect);
     if (area.IsEmpty())
         return bool(handle);
     return Translate(handle, RowsAt(from.bits, FormatOf(from.layout), area.fromX, area.fromY, from.pitch),

@@ -46,7 +46,7 @@ public:
     void SetCT_Quality(CST_QUALITY);
     void SetCT_GamutMethod(CST_GAMUT); // forgets the quality
 
-    // A name is looked for only in the profile folders (icm::Folders); a missing one is logged.
+    // A name is looked for only in the profile folders (TovixICM::Folders); a missing one is logged.
     void     SetDestinationProfile(const CString& profile);
     void     SetDestinationProfile(HPROFILE);
     HPROFILE GetDestinationProfile() const; // of the name
@@ -78,10 +78,10 @@ public:
     // No source rectangle: the clip rectangle. Of the other only the top left corner counts; none: (0, 0).
     bool TransformBitmap(const CBitmap* source, CBitmap* destination, const CRect* sourceRect = nullptr,
                          const CRect* destinationRect = nullptr) const;
-    static bool TransformPixels(const HTRANSFORM&, const pixels::View& to, const pixels::View& from,
+    static bool TransformPixels(const HTRANSFORM&, const TovixPixels::View& to, const TovixPixels::View& from,
                                 const CRect* fromRect = nullptr, const CRect* toRect = nullptr);
 
-    static BMFORMAT FormatOf(pixels::Layout); // BM_NONE: greys, palettes and 16 bits a pixel
+    static BMFORMAT FormatOf(TovixPixels::Layout); // BM_NONE: greys, palettes and 16 bits a pixel
 
     // Rows padded to 4 bytes
     bool TransformBitmap2BGR(const void* source, DWORD width, DWORD height, void* destination, BMFORMAT in,

@@ -16,7 +16,7 @@ namespace TovixGDI {
 TOVIX_CLASS_IMPL(CDrawMode, nullptr, colourClassSchema)
 
 // Of a bitmap whose pixels are colours or greys
-static std::optional<COLORREF> GetKeyColour(const CBitmap& bitmap, const pixels::View& view) {
+static std::optional<COLORREF> GetKeyColour(const CBitmap& bitmap, const TovixPixels::View& view) {
     COLORREF key;
     if (!bitmap.IsTransparent() || !bitmap.GetTransparencyColour(key))
         return {};
@@ -44,15 +44,15 @@ void CDrawMode::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
                         const CColour* recolour) const {
     if (!bitmap)
         return;
-    const pixels::View view = bitmap->GetView();
-    if (pixels::IsInk(view.layout)) {
-        ForRuns(view, CommonArea(view, view), [&](const pixels::View&, const pixels::Area& run) {
+    const TovixPixels::View view = bitmap->GetView();
+    if (TovixPixels::IsInk(view.layout)) {
+        ForRuns(view, CommonArea(view, view), [&](const TovixPixels::View&, const TovixPixels::Area& run) {
             for (int x = run.toX; x < run.toX + run.width; ++x) {
                 BYTE* ink = view.Row(run.toY) + RowBytes(view.layout, x);
                 Process(ink, ink + 1, ink + 2, ink + 3, transform, recolour, nullptr, 0);
             }
         });
-    } else if (pixels::IsPalette(view.layout) && bitmap->GetPalette()) {
+    } else if (TovixPixels::IsPalette(view.layout) && bitmap->GetPalette()) {
         PinTransparentIndex(*bitmap);
         for (RGBQUAD& entry : std::span(bitmap->GetPalette(), bitmap->GetPaletteSize()))
             Process(&entry.rgbRed, &entry.rgbGreen, &entry.rgbBlue, transform, recolour, nullptr, 0);

@@ -11,7 +11,7 @@ namespace TovixGDI {
 
 static constexpr std::u16string_view noProfile = u"NOTAPROFILE"; // as a document without working inks has it
 
-static bool IsCmyk(BMFORMAT format) { return icm::TypeOf(format) == COLOR_CMYK; }
+static bool IsCmyk(BMFORMAT format) { return TovixICM::TypeOf(format) == COLOR_CMYK; }
 
 CGDIColourTransform::CGDIColourTransform() : rgb(Kernel::MakePtr<CColourSpaceTransform>()) {
     LOGCOLORSPACEW none;
@@ -48,8 +48,8 @@ void CGDIColourTransform::GetRGBLogColSpace(LOGCOLORSPACEW* copy) const { rgb->G
 void CGDIColourTransform::GetCMYKLogColSpace(LOGCOLORSPACEW* copy) const { cmyk->GetLogColSpace(copy); }
 
 void CGDIColourTransform::SetDestinationProfile(const CString& profile, bool isCMYK) {
-    if (const HPROFILE device = icm::Open(profile);
-        device && (icm::Space(device) == icm::Signature("CMYK")) != isCMYK)
+    if (const HPROFILE device = TovixICM::Open(profile);
+        device && (TovixICM::Space(device) == TovixICM::Signature("CMYK")) != isCMYK)
         TCTraceError(
             ToUtf8(u"\"" + profile + (isCMYK ? u"\" is no profile of a press" : u"\" is no RGB profile")));
     destinationIsCmyk = isCMYK;
@@ -74,8 +74,8 @@ void CGDIColourTransform::SetCT_Quality(CST_QUALITY quality) {
 }
 
 bool CGDIColourTransform::HasTransform(bool fromCmyk) const {
-    return icm::Joins((fromCmyk ? cmyk : rgb)->GetHTransform(), fromCmyk ? COLOR_CMYK : COLOR_RGB,
-                      destinationIsCmyk ? COLOR_CMYK : COLOR_RGB);
+    return TovixICM::Joins((fromCmyk ? cmyk : rgb)->GetHTransform(), fromCmyk ? COLOR_CMYK : COLOR_RGB,
+                           destinationIsCmyk ? COLOR_CMYK : COLOR_RGB);
 }
 
 bool CGDIColourTransform::HasTransform(BMFORMAT in, BMFORMAT out) const {
@@ -126,10 +126,11 @@ Kernel::CPtr<const CGDIColourTransform> CGDIColourTransform::MakeCounterpart() c
     made->rgb->SetLogColSpace(named ? &light : &srgb);
     made->cmyk->SetLogColSpace(&press);
     if (named || !destinationIsCmyk) {
-        made->SetDestinationProfile(icm::FileNameOf(destinationIsCmyk ? light : press), !destinationIsCmyk);
+        made->SetDestinationProfile(TovixICM::FileNameOf(destinationIsCmyk ? light : press),
+                                    !destinationIsCmyk);
     } else {
-        made->rgb->SetDestinationProfile(icm::Srgb());
-        made->cmyk->SetDestinationProfile(icm::Srgb());
+        made->rgb->SetDestinationProfile(TovixICM::Srgb());
+        made->cmyk->SetDestinationProfile(TovixICM::Srgb());
     }
     made->accurateBlack         = accurateBlack;
     made->counterpart.transform = Kernel::MakePtr<CGDIColourTransform>(*this);

@@ -18,8 +18,9 @@ public:
 
     static CGDIColourTransform& GetInstance(); // for callers that were given none
 
-    // Profiles are named, and looked for only in the profile folders (icm::Folders; icm::Install copies one
-    // there). A missing one is logged, and leaves colours unmanaged: ask HasRgbTransform or HasCmykTransform.
+    // Profiles are named, and looked for only in the profile folders (TovixICM::Folders; TovixICM::Install
+    // copies one there). A missing one is logged, and leaves colours unmanaged: ask HasRgbTransform or
+    // HasCmykTransform.
 
     // The working spaces. Null or an empty name: sRGB.
     void SetLogColSpaceRgb(const LOGCOLORSPACEW*);

@@ -116,11 +116,11 @@ void CHSLColour::SerializeValue(CArchive& archive) {
     TCFF::Serialize(archive, lightness);
 }
 
-const fields::List<CHSLColour>& CHSLColour::Fields() {
-    using fields::Field;
-    static const fields::List<CHSLColour> list{Field(&CHSLColour::hue, "hue").Always(),
-                                               Field(&CHSLColour::saturation, "sat").Always(),
-                                               Field(&CHSLColour::lightness, "lum").Always()};
+const TovixFields::List<CHSLColour>& CHSLColour::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<CHSLColour> list{Field(&CHSLColour::hue, "hue").Always(),
+                                                    Field(&CHSLColour::saturation, "sat").Always(),
+                                                    Field(&CHSLColour::lightness, "lum").Always()};
     return list;
 }
 

@@ -34,7 +34,7 @@ protected:
 private:
     friend ValueColour;
 
-    static const fields::List<CHSLColour>& Fields();
+    static const TovixFields::List<CHSLColour>& Fields();
 
     void SerializeValue(CArchive&);
 

@@ -33,8 +33,9 @@ CString CMonoColour::GetDisplayName() const {
 
 void CMonoColour::SerializeValue(CArchive& archive) { TCFF::Serialize(archive, value); }
 
-const fields::List<CMonoColour>& CMonoColour::Fields() {
-    static const fields::List<CMonoColour> list{fields::Field(&CMonoColour::value, "mono").Always()};
+const TovixFields::List<CMonoColour>& CMonoColour::Fields() {
+    static const TovixFields::List<CMonoColour> list{
+        TovixFields::Field(&CMonoColour::value, "mono").Always()};
     return list;
 }
 

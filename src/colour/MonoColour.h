@@ -29,7 +29,7 @@ protected:
 private:
     friend ValueColour;
 
-    static const fields::List<CMonoColour>& Fields();
+    static const TovixFields::List<CMonoColour>& Fields();
 
     void SerializeValue(CArchive&);
 

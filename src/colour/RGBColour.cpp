@@ -25,8 +25,8 @@ CString CRGBColour::GetDisplayName() const {
 
 void CRGBColour::SerializeValue(CArchive& archive) { TCFF::Serialize(archive, value); }
 
-const fields::List<CRGBColour>& CRGBColour::Fields() {
-    static const fields::List<CRGBColour> list{fields::Field(&CRGBColour::value, "rgb")};
+const TovixFields::List<CRGBColour>& CRGBColour::Fields() {
+    static const TovixFields::List<CRGBColour> list{TovixFields::Field(&CRGBColour::value, "rgb")};
     return list;
 }
 

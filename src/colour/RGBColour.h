@@ -21,7 +21,7 @@ protected:
 private:
     friend ValueColour;
 
-    static const fields::List<CRGBColour>& Fields();
+    static const TovixFields::List<CRGBColour>& Fields();
 
     void SerializeValue(CArchive&);
 

@@ -75,7 +75,7 @@ Triple ToLuv(const Triple& xyz) {
 // function(colour, index) for every pixel, from several threads. Answers how many there are.
 template <class Function>
 size_t ForEachColour(const CBitmap* bitmap, Function function) {
-    using namespace pixels;
+    using namespace TovixPixels;
     const View view = bitmap ? bitmap->GetView() : View();
     const bool any  = ForRuns(view, CommonArea(view, view), [&](const View&, const Area& run) {
         Colour32 colours[runLength];
@@ -183,7 +183,7 @@ void RGBLUVConversions::ConvertRGBToL(const CBitmap* bitmap, BYTE* lightness) {
 void RGBLUVConversions::ConvertLUVtoRGB(CBitmap* bitmap, const float* luv) {
     if (!bitmap || !TC_VERIFY(luv))
         return;
-    const pixels::View view = bitmap->GetView();
+    const TovixPixels::View view = bitmap->GetView();
     ChangeColours(view,
                   [&](COLORREF, int x, int y) { return LUVtoRGB(luv + 3 * (size_t(y) * view.width + x)); });
 }

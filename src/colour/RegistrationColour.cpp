@@ -12,8 +12,8 @@ void CRegistrationColour::Accept(CColourVisitor* visitor) { visitor->VisitRegist
 
 CString CRegistrationColour::GetDisplayName() const { return LoadLocalisedString(ColourText::Registration); }
 
-const fields::List<CRegistrationColour>& CRegistrationColour::Fields() {
-    static const fields::List<CRegistrationColour> list;
+const TovixFields::List<CRegistrationColour>& CRegistrationColour::Fields() {
+    static const TovixFields::List<CRegistrationColour> list;
     return list;
 }
 

@@ -24,7 +24,7 @@ protected:
 private:
     friend ValueColour;
 
-    static const fields::List<CRegistrationColour>& Fields();
+    static const TovixFields::List<CRegistrationColour>& Fields();
 
     void SerializeValue(CArchive&) {} // its class says everything
 };

@@ -13,12 +13,12 @@ constexpr int      slotBits = 10;
 constexpr uint64_t noKey    = ~uint64_t(0);
 
 template <class Word, class Read>
-bool Collect(const pixels::View& view, const CRect& area, Read read, DWORD bits, ColourCensus& census) {
-    Word     words[pixels::runLength];
+bool Collect(const TovixPixels::View& view, const CRect& area, Read read, DWORD bits, ColourCensus& census) {
+    Word     words[TovixPixels::runLength];
     uint64_t last = noKey;
     for (int y = area.top; y < area.bottom; ++y)
         for (int x = area.left, count; x < area.right; x += count) {
-            count = std::min(pixels::runLength, area.right - x);
+            count = std::min(TovixPixels::runLength, area.right - x);
             read(view, x, y, count, words);
             for (int i = 0; i < count; ++i)
                 if (const DWORD key = DWORD(words[i]) & bits; key != std::exchange(last, key))
@@ -44,17 +44,20 @@ bool ColourCensus::Add(DWORD key) {
 }
 
 bool CollectBitmapColours(const CBitmap* bitmap, ColourCensus& census) {
-    const pixels::View view = bitmap ? bitmap->GetView() : pixels::View();
+    const TovixPixels::View view = bitmap ? bitmap->GetView() : TovixPixels::View();
     if (view.IsEmpty())
         return true;
     const CRect area = Intersection(bitmap->GetClipRect(), CRect(0, 0, view.width, view.height));
-    if (pixels::IsInk(view.layout))
-        return Collect<uint64_t>(view, area, pixels::GetStoredRows(view.layout).read, 0xFFFFFFFF, census);
+    if (TovixPixels::IsInk(view.layout))
+        return Collect<uint64_t>(view, area, TovixPixels::GetStoredRows(view.layout).read, 0xFFFFFFFF,
+                                 census);
 
     // Five and six bits are not stretched to eight, so that white in 16 bits is not taken for pure white.
-    const bool packed = view.layout == pixels::Layout::Rgb16 || view.layout == pixels::Layout::Bgr16;
-    return Collect<pixels::Colour32>(view, area, pixels::GetColourRows<pixels::Colour32>(view.layout).read,
-                                     packed ? 0xF8FCF8 : 0xFFFFFF, census);
+    const bool packed =
+        view.layout == TovixPixels::Layout::Rgb16 || view.layout == TovixPixels::Layout::Bgr16;
+    return Collect<TovixPixels::Colour32>(view, area,
+                                          TovixPixels::GetColourRows<TovixPixels::Colour32>(view.layout).read,
+                                          packed ? 0xF8FCF8 : 0xFFFFFF, census);
 }
 
 } // namespace TovixGDI

@@ -110,9 +110,9 @@ auto CCompositeDevice::GetTransparencyType(const CBitmap* bitmap) -> BT_Type {
 int CCompositeDevice::GetFlatOpacity(const CBitmap* bitmap) {
     if (!bitmap || !bitmap->IsTransparent() || bitmap->GetBitsPerPixel() <= 8)
         return -1;
-    const pixels::View view    = GetDrawnPixels(*bitmap);
-    const int          opacity = TovixGDI::GetFlatOpacity(view);
-    return opacity > 0 && pixels::IsWide(view.layout) ? opacity >> 8 : opacity;
+    const TovixPixels::View view    = GetDrawnPixels(*bitmap);
+    const int               opacity = TovixGDI::GetFlatOpacity(view);
+    return opacity > 0 && TovixPixels::IsWide(view.layout) ? opacity >> 8 : opacity;
 }
 
 const PDFImageSettings* CCompositeDevice::GetPDFImageSettings(const CBitmap* bitmap, bool) const {

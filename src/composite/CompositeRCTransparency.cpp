@@ -140,7 +140,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::RenderToAlpha(const CRect& rect, double dpi,
 }
 
 void CCompositeRC::MakeIntoMask(CBitmap* plane) {
-    pixels::ChangeStored(*plane, nullptr, [](uint64_t level) { return level ? 255 : 0; });
+    TovixPixels::ChangeStored(*plane, nullptr, [](uint64_t level) { return level ? 255 : 0; });
 }
 
 // Wherever nothing is drawn

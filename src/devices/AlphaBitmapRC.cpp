@@ -15,9 +15,9 @@ namespace {
 constexpr COLORREF white = 0xFFFFFF;
 
 void MakeTransparent(CBitmap& plane, const CRect* part) {
-    const pixels::View view = plane.GetView();
-    const CRect        all(0, 0, view.width, view.height);
-    const CRect        rect = part ? Intersection(*part, all) : all;
+    const TovixPixels::View view = plane.GetView();
+    const CRect             all(0, 0, view.width, view.height);
+    const CRect             rect = part ? Intersection(*part, all) : all;
     for (int y = rect.top; y < rect.bottom; ++y)
         std::memset(view.Row(y) + rect.left, 0, rect.Width());
 }

@@ -20,8 +20,8 @@ TOVIX_CLASS_IMPL(CBaseBitmapDevice, CDevice::GetThisClass(), 0)
 
 namespace {
 
-using pixels::Layout;
-using pixels::Model;
+using TovixPixels::Layout;
+using TovixPixels::Model;
 
 bool IsUpright(const T2DLtGeneral& transform) {
     return !transform.IsRotateOrShear() && transform.m11 > 0 && transform.m22 > 0;
@@ -95,7 +95,7 @@ Model CBaseBitmapDevice::GetModel() const {
     const Layout layout = own.bitmap->GetIteratorType();
     if (layout == Layout::Rgb32)
         return Model::Rgb;
-    return pixels::Describe(layout).model == Model::Cmyk ? Model::Cmyk : Model::Bgr;
+    return TovixPixels::Describe(layout).model == Model::Cmyk ? Model::Cmyk : Model::Bgr;
 }
 
 SpanFormat CBaseBitmapDevice::GetSpanFormat() const {

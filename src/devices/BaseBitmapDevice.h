@@ -122,7 +122,7 @@ protected:
     bool TakesFillBitmap() const { return maps.skipFill && maps.fill && !own.plainColour; }
 
     const CIntensityGenerator& GetGenerator() const { return own.generator; }
-    pixels::Model              GetModel() const; // in which the target is blended
+    TovixPixels::Model              GetModel() const; // in which the target is blended
     Fill::BlendMode            GetBlendMode() const;
     TransparencyKind           GetTransparencyKind() const { return own.transparencyKind; }
     SpanFormat                 GetSpanFormat() const;

@@ -45,14 +45,14 @@ Plane PlaceMask(const CBitmap& mask, const T2DLtGeneral& toDevice, const CRect& 
                       std::abs(onDevice.bottom - onDevice.top - used.Height()) <= 1;
     const CPoint origin = T2DDblPoint(onDevice.left, onDevice.top).Round();
 
-    const pixels::View   given = mask.GetView();
-    const pixels::View   levels{pixels::Layout::Grey8, used.Width(), used.Height(),
-                              given.Row(used.top) + used.left, given.pitch};
-    const PictureSampler sampler(levels,
+    const TovixPixels::View given = mask.GetView();
+    const TovixPixels::View levels{TovixPixels::Layout::Grey8, used.Width(), used.Height(),
+                                   given.Row(used.top) + used.left, given.pitch};
+    const PictureSampler    sampler(levels,
                                  fits ? SamplePlacement{.u = 0.5 - origin.x, .v = 0.5 - origin.y}
-                                      : SamplePlacement::Fit(levels.width, levels.height, box, toDevice),
-                                 {.filter = FilterType::Box});
-    const Plane          placed(area);
+                                         : SamplePlacement::Fit(levels.width, levels.height, box, toDevice),
+                                    {.filter = FilterType::Box});
+    const Plane             placed(area);
     for (int y = area.top; y < area.bottom; ++y)
         sampler.Sample(area.left, y, area.Width(), placed.view, 0, y - area.top);
     return placed;
@@ -237,7 +237,7 @@ bool CBitmapDevice::BlendBitmapAsPoly(const CBitmap* source, const CRect& rect, 
     if (source->GetBitsPerPixel() == 8)
         return BlendCovers(CopyMask(*source, rect.TopLeft(), visible), state.currentTransform,
                            state.currentTransform.GetInverse().ApplyToMaxRect(rect));
-    if (source->GetBitsPerPixel() != 32 && source->GetIteratorType() != pixels::Layout::Cmyka40)
+    if (source->GetBitsPerPixel() != 32 && source->GetIteratorType() != TovixPixels::Layout::Cmyka40)
         return false;
 
     const CRect used = Intersection(source->GetClipRect(), CRect(CPoint(), source->Size()));

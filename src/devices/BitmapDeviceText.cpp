@@ -112,7 +112,7 @@ void CBitmapDevice::DrawTextDirect(const TextRun& run, const CRect& area, bool c
     CDC&        dc     = *state.deviceDC;
     const int   saved  = dc.SaveDC();
     const DWORD colour = GetPlainColour() & 0xFFFFFF;
-    dc.SetTextColor(GetModel() == pixels::Model::Rgb ? colour : SwapRedAndBlue(colour));
+    dc.SetTextColor(GetModel() == TovixPixels::Model::Rgb ? colour : SwapRedAndBlue(colour));
     dc.SetBkColor(0xFFFFFF);
     if (clipped)
         dc.IntersectClipRect(area);
@@ -128,8 +128,8 @@ bool CBitmapDevice::DrawTextToBitmap(const TextRun& run, const CRect& area) {
     DrawText(*surface.GetBitmapDC(), state.currentTransform + T2DLtTranslate(-area.left, -area.top), run,
              nullptr);
 
-    const pixels::View drawn = surface.GetView();
-    Plane              covers(area);
+    const TovixPixels::View drawn = surface.GetView();
+    Plane                   covers(area);
     for (int y = 0; y < drawn.height; ++y)
         for (int x = 0; x < drawn.width; ++x)
             covers.view.Row(y)[x] = BYTE(255 - drawn.Row(y)[4 * x]);

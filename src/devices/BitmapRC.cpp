@@ -57,7 +57,8 @@ bool CBitmapRC::Create(CSize size, BIT_DEPTH depth) {
         bitmap = Kernel::MakePtr<CLtBitmap>(needsDevice);
     if (!bitmap->Create(size.cx, size.cy, depth, OrderOf(IsCMYK()), Kernel::BitmapOrigin::Top) ||
         bitmap->GetView().IsEmpty() ||
-        pixels::IsInk(bitmap->GetView().layout) != IsCMYK()) { // no layout has those colours at that depth
+        TovixPixels::IsInk(bitmap->GetView().layout) !=
+            IsCMYK()) { // no layout has those colours at that depth
         bitmap = nullptr;
         OnError(RcError::NoBitmap);
         return false;
@@ -336,10 +337,10 @@ void CBitmapRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* cou
     for (size_t i = 0; i < contexts.size(); ++i) {
         if (!contexts[i])
             continue;
-        const ClipArea& area     = *GetDevice()->GetState().clipAreas;
-        saved[i]                 = contexts[i]->SaveDC();
-        const gdi::Region region = MakeRegion(area.polygons, area.GetToWorld() + GetViewTransform(),
-                                              ClipParameters::GetFillRule(parameters));
+        const ClipArea& area         = *GetDevice()->GetState().clipAreas;
+        saved[i]                     = contexts[i]->SaveDC();
+        const TovixDC::Region region = MakeRegion(area.polygons, area.GetToWorld() + GetViewTransform(),
+                                                  ClipParameters::GetFillRule(parameters));
         contexts[i]->SelectClipRgn(&region, RGN_AND);
     }
 }
@@ -397,8 +398,8 @@ void CBitmapRC::TakeBlendBackground(const CRect& rect) {
     } else if (!background || background->Size() != backgroundRect.Size()) {
         // In 32 bits, as it is blended
         const int  width = backgroundRect.Width(), height = backgroundRect.Height();
-        const auto order = bitmap->GetIteratorType() == pixels::Layout::Rgb32 ? Kernel::ColourOrder::Rgb
-                                                                              : Kernel::ColourOrder::Bgr;
+        const auto order = bitmap->GetIteratorType() == TovixPixels::Layout::Rgb32 ? Kernel::ColourOrder::Rgb
+                                                                                   : Kernel::ColourOrder::Bgr;
         if (bitmap->IsCMYK())
             background = Kernel::MakePtr<CCMYKBitmap>(width, height, 32);
         else

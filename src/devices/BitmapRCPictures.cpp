@@ -272,7 +272,7 @@ void CBitmapRC::DevicePlayMetaFileFromHandle(const MetafileHandle& metafile, con
     for (const CRect& visible : GetDevice()->GetClipRects())
         rects += T2DPolyPolygon(visible);
     if (!rects.IsEmpty()) {
-        const gdi::Region region = MakeRegion(rects, {}, T2DFill::Winding);
+        const TovixDC::Region region = MakeRegion(rects, {}, T2DFill::Winding);
         dc->SelectClipRgn(&region, RGN_AND);
     }
     dc->IntersectClipRect(Intersection(GetFrameClipRect(), GetDeviceClipRect()));

@@ -36,12 +36,13 @@ void ForEachCommonRow(const Operand (&operands)[count], Row row) {
     if (!TC_VERIFY(written.right >= written.left && written.bottom >= written.top))
         return;
 
-    int64_t                         left = 0, top = 0, right = INT32_MAX, bottom = INT32_MAX;
-    std::array<pixels::View, count> views;
+    int64_t                              left = 0, top = 0, right = INT32_MAX, bottom = INT32_MAX;
+    std::array<TovixPixels::View, count> views;
     for (size_t i = 0; i < count; ++i) {
         const CRect& rect = operands[i].rect;
         views[i]          = operands[i].bitmap.GetView();
-        if (!views[i].bits || pixels::Describe(views[i].layout).bitsPerPixel != 8 * operands[i].bytesPerPixel)
+        if (!views[i].bits ||
+            TovixPixels::Describe(views[i].layout).bitsPerPixel != 8 * operands[i].bytesPerPixel)
             return;
         left   = std::max(left, -int64_t(rect.left));
         top    = std::max(top, -int64_t(rect.top));
@@ -62,7 +63,9 @@ void ForEachCommonRow(const Operand (&operands)[count], Row row) {
     });
 }
 
-pixels::Model ModelOf(const CBitmap& bitmap) { return pixels::Describe(bitmap.GetIteratorType()).model; }
+TovixPixels::Model ModelOf(const CBitmap& bitmap) {
+    return TovixPixels::Describe(bitmap.GetIteratorType()).model;
+}
 
 bool IsWideMask(const CBitmap& mask) { return mask.GetBitsPerPixel() == 32; }
 
@@ -118,11 +121,11 @@ void MakeColourRampKYMC(DWORD* table, DWORD inks) {
     }
 }
 
-DWORD GetPixelWord(const CColour& colour, pixels::Model model, const CGDIColourTransform* transform) {
-    if (model == pixels::Model::Cmyk)
+DWORD GetPixelWord(const CColour& colour, TovixPixels::Model model, const CGDIColourTransform* transform) {
+    if (model == TovixPixels::Model::Cmyk)
         return ReverseInks(colour.GetKYMC(transform));
     const DWORD rgb = colour.GetRGB(transform);
-    return (model == pixels::Model::Rgb ? rgb : SwapRedAndBlue(rgb)) | 0xFF000000;
+    return (model == TovixPixels::Model::Rgb ? rgb : SwapRedAndBlue(rgb)) | 0xFF000000;
 }
 
 void blendrows::Multiply(BYTE* covers, const BYTE* factors, int count) {

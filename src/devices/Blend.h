@@ -53,6 +53,6 @@ void MakeColourRamp(DWORD* table, COLORREF); // the top bytes are 0
 void MakeColourRampKYMC(DWORD* table, DWORD inks);
 
 // A colour as a pixel of that model holds it; RGB pixels are opaque.
-DWORD GetPixelWord(const CColour&, pixels::Model, const CGDIColourTransform*);
+DWORD GetPixelWord(const CColour&, TovixPixels::Model, const CGDIColourTransform*);
 
 } // namespace TovixGDI

@@ -12,7 +12,7 @@
 namespace TovixGDI {
 namespace {
 
-using pixels::Layout;
+using TovixPixels::Layout;
 
 // Most shapes of a clipped picture lie well inside its frame. Only a clip of few spans a row is looked at.
 bool LieInside(std::span<const CoverSpan> spans, const Coverage& clip) {
@@ -39,7 +39,7 @@ public:
           featheredClip(content.clip && content.clip->GetFeatheredPart() ? &content.clip->GetFeatheredPart()
                                                                          : nullptr),
           narrowsCovers(featheredClip || content.mask || content.paper.source),
-          cmyk(content.blender.GetRule().model == pixels::Model::Cmyk), plate(target.plate.get()),
+          cmyk(content.blender.GetRule().model == TovixPixels::Model::Cmyk), plate(target.plate.get()),
           drawnOn(plate ? plate->GetPixels() : target.colour) {}
 
     void Paint(std::span<const CoverSpan> spans) {
@@ -104,7 +104,7 @@ private:
             return shown;
         BYTE* const drawn = reinterpret_cast<BYTE*>(background);
         std::fill_n(background, length, 0);
-        plate->TakeOver(drawn, shown, pixels::IsInk(target.background.view.layout), length);
+        plate->TakeOver(drawn, shown, TovixPixels::IsInk(target.background.view.layout), length);
         return drawn;
     }
 
@@ -112,7 +112,7 @@ private:
         if (narrowsCovers)
             NarrowCovers(run, x, y, runPaper);
         BYTE* const shown       = target.colour.At(x, y);
-        const bool  shownInInks = pixels::IsInk(target.colour.view.layout);
+        const bool  shownInInks = TovixPixels::IsInk(target.colour.view.layout);
         if (plate && !content.blender.Replaces(run))
             plate->TakeOver(run.destination, shown, shownInInks, run.length);
         content.blender.Blend(run);
@@ -217,9 +217,9 @@ void CBitmapDeviceBlendEntity::Blend(const CRect& part) const {
 
 // Targets of other depths than 32 bits
 void CBitmapDeviceBlendEntity::BlendThroughCopy(const CRect& part) const {
-    const pixels::View& stored = content.target.colour.view;
-    BlendTarget         copy   = content.target;
-    Plane               ownAlpha;
+    const TovixPixels::View& stored = content.target.colour.view;
+    BlendTarget              copy   = content.target;
+    Plane                    ownAlpha;
     if (stored.layout == Layout::Cmyka40) {
         copy.colour                 = Plane(part, Layout::Cmyk32A8);
         ownAlpha                    = Plane(part);

@@ -35,7 +35,7 @@ struct PaperTexture {
 class CBitmapDeviceBlendEntity : public CObject, public Kernel::CRefCount {
 public:
     struct Picture {
-        pixels::View      source;
+        TovixPixels::View source;
         Texture::CPolygon polygon;
         Texture::COptions options;
     };

@@ -39,9 +39,9 @@ void CIntensityGenerator::Rasterize(Rasterizer& rasterizer, const CRect& clip, c
 }
 
 template <class Point>
-void CIntensityGenerator::AddToMask(const pixels::View& mask, const Point* points, const int* counts,
+void CIntensityGenerator::AddToMask(const TovixPixels::View& mask, const Point* points, const int* counts,
                                     int polygons, const T2DLtGeneral& toMask, TagDrawQuality quality) const {
-    if (!mask.bits || pixels::Describe(mask.layout).bitsPerPixel != 8)
+    if (!mask.bits || TovixPixels::Describe(mask.layout).bitsPerPixel != 8)
         return;
     Rasterizer rasterizer;
     Begin(rasterizer, CRect(0, 0, mask.width, mask.height), quality);
@@ -53,18 +53,18 @@ void CIntensityGenerator::AddToMask(const pixels::View& mask, const Point* point
     });
 }
 
-void CIntensityGenerator::IPolygon(const pixels::View& mask, const CPoint* points, int count,
+void CIntensityGenerator::IPolygon(const TovixPixels::View& mask, const CPoint* points, int count,
                                    const T2DLtGeneral& toMask, TagDrawQuality quality) const {
     AddToMask(mask, points, &count, 1, toMask, quality);
 }
 
-void CIntensityGenerator::IPolyPolygon(const pixels::View& mask, const CPoint* points, const int* counts,
+void CIntensityGenerator::IPolyPolygon(const TovixPixels::View& mask, const CPoint* points, const int* counts,
                                        int polygons, const T2DLtGeneral& toMask,
                                        TagDrawQuality quality) const {
     AddToMask(mask, points, counts, polygons, toMask, quality);
 }
 
-void CIntensityGenerator::IPolyDblPolygon(const pixels::View& mask, const T2DDblPoint* points,
+void CIntensityGenerator::IPolyDblPolygon(const TovixPixels::View& mask, const T2DDblPoint* points,
                                           const int* counts, int polygons, const T2DLtGeneral& toMask,
                                           TagDrawQuality quality) const {
     AddToMask(mask, points, counts, polygons, toMask, quality);

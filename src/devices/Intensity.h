@@ -19,11 +19,11 @@ public:
     TagPolyFillMode SetPolygonFillMode(TagPolyFillMode mode) { return std::exchange(fillMode, mode); }
 
     // These add to what an 8-bit mask holds. The transform leads to its pixels.
-    void IPolygon(const pixels::View& mask, const CPoint*, int count, const T2DLtGeneral&,
+    void IPolygon(const TovixPixels::View& mask, const CPoint*, int count, const T2DLtGeneral&,
                   TagDrawQuality) const;
-    void IPolyPolygon(const pixels::View& mask, const CPoint*, const int* counts, int polygons,
+    void IPolyPolygon(const TovixPixels::View& mask, const CPoint*, const int* counts, int polygons,
                       const T2DLtGeneral&, TagDrawQuality) const;
-    void IPolyDblPolygon(const pixels::View& mask, const T2DDblPoint*, const int* counts, int polygons,
+    void IPolyDblPolygon(const TovixPixels::View& mask, const T2DDblPoint*, const int* counts, int polygons,
                          const T2DLtGeneral&, TagDrawQuality) const;
 
     // Leaves the polygons in a rasterizer instead, whose spans need no mask. Counts that do not fit the
@@ -35,8 +35,8 @@ private:
     void Begin(Rasterizer&, const CRect& clip, TagDrawQuality) const;
 
     template <class Point>
-    void AddToMask(const pixels::View&, const Point*, const int* counts, int polygons, const T2DLtGeneral&,
-                   TagDrawQuality) const;
+    void AddToMask(const TovixPixels::View&, const Point*, const int* counts, int polygons,
+                   const T2DLtGeneral&, TagDrawQuality) const;
 
     double          gamma    = 1;
     TagPolyFillMode fillMode = TagPolyFillMode::Alternate;

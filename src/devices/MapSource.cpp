@@ -9,10 +9,10 @@
 namespace TovixGDI {
 namespace {
 
-using pixels::Layout;
-using pixels::Model;
+using TovixPixels::Layout;
+using TovixPixels::Model;
 
-pixels::View InColoursOf(Model target, const CBitmap& bitmap, const CGDIColourTransform* transform) {
+TovixPixels::View InColoursOf(Model target, const CBitmap& bitmap, const CGDIColourTransform* transform) {
     const bool inks = target == Model::Cmyk;
     if (inks == bitmap.IsCMYK())
         return bitmap.GetView();

@@ -12,7 +12,7 @@ class CGDIColourTransform;
 class MapSource : public SpanSource {
 public:
     // What is not in the model of the target is converted. Spans must lie within the bitmap as it is placed.
-    MapSource(const CBitmap&, CPoint origin, pixels::Model target, const CGDIColourTransform*);
+    MapSource(const CBitmap&, CPoint origin, TovixPixels::Model target, const CGDIColourTransform*);
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override;
 

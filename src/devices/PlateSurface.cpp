@@ -25,7 +25,7 @@ BYTE ByteOf(DWORD pixel, int number) { return BYTE(pixel >> 8 * number); }
 
 // The ink that a pixel of the bitmap stands for, if it is no plate's
 BYTE StrengthOf(DWORD shown, bool inInks) {
-    return inInks ? BYTE(pixels::StrengthOf(ByteOf(shown, 0), ByteOf(shown, 1), ByteOf(shown, 2),
+    return inInks ? BYTE(TovixPixels::StrengthOf(ByteOf(shown, 0), ByteOf(shown, 1), ByteOf(shown, 2),
                                             ByteOf(shown, 3)))
                   : BYTE(255 - Kernel::GreyLevel(ByteOf(shown, 2), ByteOf(shown, 1), ByteOf(shown, 0)));
 }
@@ -44,8 +44,8 @@ bool PlateSurface::IsNeeded(const CDrawMode* mode, bool onInks) {
 
 const Plane& PlateSurface::GetPixels() const {
     std::call_once(made, [this] {
-        const auto store = pixels::PixelStore::Make(
-            size.cx, size.cy, inInks ? pixels::Layout::Cmyk32 : pixels::Layout::Bgr32);
+        const auto store = TovixPixels::PixelStore::Make(
+            size.cx, size.cy, inInks ? TovixPixels::Layout::Cmyk32 : TovixPixels::Layout::Bgr32);
         if (!store)
             throw std::bad_alloc();
         plane = Plane(*store, CPoint());

@@ -79,7 +79,7 @@ RowBlender::RowBlender(const BlendRule& given) : rule(given) {
     if (rule.transparency != TransparencyKind::Constant)
         rule.opacity = 255;
 
-    const bool cmyk   = rule.model == pixels::Model::Cmyk;
+    const bool cmyk   = rule.model == TovixPixels::Model::Cmyk;
     const bool erases = rule.mode == Fill::Erase;
     if (rule.opacity == 0)
         return;
@@ -90,7 +90,7 @@ RowBlender::RowBlender(const BlendRule& given) : rule(given) {
                         .setWhenFull  = mark,
                         .setWhenMixed = mark,
                         .opacity      = rule.opacity,
-                        .redFirst     = rule.model == pixels::Model::Rgb,
+                        .redFirst     = rule.model == TovixPixels::Model::Rgb,
                         .onPaper      = rule.onPaper};
 
     const blendrows::LoopTable& loops = Loops();

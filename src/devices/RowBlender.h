@@ -11,8 +11,9 @@ enum class TransparencyKind : int { None, Constant, Map };
 
 // What holds for a whole shape. Every combination has its own rounding, which pictures are to keep.
 struct BlendRule {
-    pixels::Model    model = pixels::Model::Bgr; // or Rgb, with a fourth byte that is no channel; or Cmyk
-    Fill::BlendMode  mode  = Fill::Normal;
+    TovixPixels::Model model =
+        TovixPixels::Model::Bgr; // or Rgb, with a fourth byte that is no channel; or Cmyk
+    Fill::BlendMode  mode         = Fill::Normal;
     TransparencyKind transparency = TransparencyKind::None;
     BYTE             opacity      = 255; // of a constant transparency
 
@@ -55,7 +56,7 @@ struct Constants {
 };
 
 using Loop     = void (*)(const Constants&, const BlendRun&);
-using SpanLoop = void (*)(const Constants&, const pixels::View&, std::span<const CoverSpan>);
+using SpanLoop = void (*)(const Constants&, const TovixPixels::View&, std::span<const CoverSpan>);
 using Kernel   = void (*)(const Constants&, const BlendRun&, BYTE* blended);
 using Weigher  = void (*)(const BlendRun&, BYTE* covers);
 
@@ -79,7 +80,7 @@ public:
     // A plain colour needs nothing but the spans, whose covers must be readable for a vector beyond their
     // end.
     bool BlendsSpans() const { return spanLoop; }
-    void Blend(const pixels::View& destination, std::span<const CoverSpan> spans) const {
+    void Blend(const TovixPixels::View& destination, std::span<const CoverSpan> spans) const {
         spanLoop(constants, destination, spans);
     }
 

@@ -125,7 +125,7 @@ void BlendWithoutAlpha(const Constants& givenConstants, const BlendRun& givenRun
 
 // Most of a page is plain colour, in spans so short that a call for each would cost more than its pixels.
 template <Formula formula>
-void BlendSolidSpans(const Constants& constants, const pixels::View& destination,
+void BlendSolidSpans(const Constants& constants, const TovixPixels::View& destination,
                      std::span<const CoverSpan> spans) {
     const Mixer<formula> mixer(constants);
     const Ints           paint   = All(int(constants.colour));

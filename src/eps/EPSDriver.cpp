@@ -35,9 +35,9 @@ T2DPolyCurve BuildPath(const PSDVPATH& path) {
     const size_t count = std::min(path.points.size(), path.operators.size());
     for (size_t i = 0; i < count; ++i) {
         const BYTE kind = path.operators[i];
-        if (kind > postscript::ClosePath)
+        if (kind > TovixPostScript::ClosePath)
             continue;
-        if (kind == postscript::MoveTo || !start) {
+        if (kind == TovixPostScript::MoveTo || !start) {
             finish();
             start = path.points[i];
         }
@@ -47,14 +47,14 @@ T2DPolyCurve BuildPath(const PSDVPATH& path) {
             open->StartCurve(*start);
         }
 
-        if (kind == postscript::CurveTo) {
+        if (kind == TovixPostScript::CurveTo) {
             if (i + 2 < count)
                 open->AddCubic(path.points[i], path.points[i + 1], path.points[i + 2]);
             i += 2;
-        } else if (kind == postscript::LineTo || open->points.back() != path.points[i]) {
+        } else if (kind == TovixPostScript::LineTo || open->points.back() != path.points[i]) {
             open->AddLine(path.points[i]);
         }
-        if (kind == postscript::ClosePath) {
+        if (kind == TovixPostScript::ClosePath) {
             open->AddClose();
             figures.Add(*std::exchange(open, {}));
         }
@@ -112,36 +112,36 @@ int EPSDriver::Callback(int command, void* parameter, stPS_CONFIG* config) {
 }
 
 int EPSDriver::doCommand(int command, void* block, stPS_CONFIG*) {
-    if (command != postscript::Poly)
+    if (command != TovixPostScript::Poly)
         strips.Flush();
     switch (command) {
-    case postscript::Open:
+    case TovixPostScript::Open:
         return doOpen(*static_cast<stPSDEVCAP**>(block));
-    case postscript::Page:
+    case TovixPostScript::Page:
         return doPage(static_cast<PSDVPAGE*>(block));
-    case postscript::Close:
+    case TovixPostScript::Close:
         return doClose();
-    case postscript::Clip:
+    case TovixPostScript::Clip:
         return doClip(static_cast<stPSDVCLIP*>(block));
-    case postscript::Line:
+    case TovixPostScript::Line:
         return doLine(static_cast<stPSDVLINE*>(block));
-    case postscript::Poly:
+    case TovixPostScript::Poly:
         return doPoly(static_cast<stPSDVPOLY*>(block));
-    case postscript::Font:
+    case TovixPostScript::Font:
         return doFont(static_cast<PSDVFONT*>(block));
-    case postscript::Text:
+    case TovixPostScript::Text:
         return doText(static_cast<PSDVTEXT*>(block));
-    case postscript::Char:
+    case TovixPostScript::Char:
         return doChar(static_cast<PSDVCHAR*>(block));
-    case postscript::ImageStart:
+    case TovixPostScript::ImageStart:
         return doImgStr(static_cast<PSDVIMGS*>(block));
-    case postscript::ImageEnd:
+    case TovixPostScript::ImageEnd:
         return doImgEnd();
-    case postscript::ImageRow:
+    case TovixPostScript::ImageRow:
         return doImgRow(static_cast<PSDVIMGR*>(block));
-    case postscript::Glyph:
+    case TovixPostScript::Glyph:
         return doGlyph(static_cast<PSDVGLYPH*>(block));
-    case postscript::Shade:
+    case TovixPostScript::Shade:
         return doShade(static_cast<PSDVSHADE*>(block));
     default: // these four need nothing done
         return command != 10 && command != 11 && command != 19 && command != 21;
@@ -188,8 +188,8 @@ void EPSDriver::CreateTransform(const Kernel::CPtr<Kernel::RefRawData>& profile,
                                 const HPROFILE&                         destination) {
     if (const HPROFILE source = profile ? CColourProfile::OpenProfile(profile) : nullptr;
         source && destination)
-        colourTransform =
-            icm::Make(source, destination, nullptr, LCS_GM_IMAGES, NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+        colourTransform = TovixICM::Make(source, destination, nullptr, LCS_GM_IMAGES,
+                                         NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
     lastBrush = nullptr;
 }
 

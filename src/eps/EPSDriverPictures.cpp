@@ -43,9 +43,9 @@ int EPSDriver::doImgStr(const PSDVIMGS* block) {
 int EPSDriver::doImgRow(const PSDVIMGR* block) {
     if (!image || imageRow >= image->Height())
         return 0;
-    const pixels::View view  = image->GetView();
-    BYTE* const        row   = view.Row(imageRow++);
-    const size_t       bytes = (size_t(view.width) * imageDepth + 7) / 8;
+    const TovixPixels::View view  = image->GetView();
+    BYTE* const             row   = view.Row(imageRow++);
+    const size_t            bytes = (size_t(view.width) * imageDepth + 7) / 8;
     if (imageDepth < 1 || block->row.size() < bytes)
         return 0;
 
@@ -82,7 +82,7 @@ int EPSDriver::doGlyph(const PSDVGLYPH* block) {
     if (int64_t(block->width) * block->height > int64_t(block->inked.size()) ||
         !stencil.CreateNoFill(block->width, block->height, 8, colours, 2, Bgr, Top))
         return 0;
-    const pixels::View view = stencil.GetView();
+    const TovixPixels::View view = stencil.GetView();
     for (int y = 0; y < view.height; ++y)
         std::ranges::transform(block->inked.subspan(size_t(y) * view.width, view.width), view.Row(y),
                                [](BYTE inked) { return inked != 0; });
@@ -100,9 +100,9 @@ void EPSDriver::DrawBitmap(CBitmap* bitmap, const CRect& rect) {
         return;
     if (colourTransform && bitmap->GetPaletteSize() > 0) {
         for (RGBQUAD& entry : std::span(bitmap->GetPalette(), bitmap->GetPaletteSize()))
-            if (DWORD result; CColourSpaceTransform::TransformColour(colourTransform, pixels::ToColour(entry),
-                                                                     &result, COLOR_RGB, COLOR_RGB))
-                entry = pixels::ToQuad(result);
+            if (DWORD result; CColourSpaceTransform::TransformColour(
+                    colourTransform, TovixPixels::ToColour(entry), &result, COLOR_RGB, COLOR_RGB))
+                entry = TovixPixels::ToQuad(result);
     } else if (colourTransform) {
         CColourSpaceTransform::TransformPixels(colourTransform, *bitmap, *bitmap);
     }

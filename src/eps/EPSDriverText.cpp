@@ -73,7 +73,7 @@ int EPSDriver::doFont(PSDVFONT* block) {
         return 0;
     const Substitute* const row = FindSubstitute(block->name);
     if (block->request == PSDVFONT::Query)
-        return !row || !row->face || ::fonts::FontFace::Family(row->face).empty();
+        return !row || !row->face || ::TovixFonts::FontFace::Family(row->face).empty();
 
     block->matrix = {1.f / 72000, 0, 0, 1.f / 98000, 0, 0};
     block->number = int(fonts.size()) + 1;
@@ -135,8 +135,8 @@ int EPSDriver::doChar(PSDVCHAR* block) {
         std::min(block->points.size(), block->operators.size()) >= std::size(corners)) {
         block->pointCount = std::size(corners);
         std::ranges::copy(corners, block->points.begin());
-        std::fill_n(block->operators.begin(), block->pointCount, postscript::LineTo);
-        block->operators[0] = postscript::MoveTo;
+        std::fill_n(block->operators.begin(), block->pointCount, TovixPostScript::LineTo);
+        block->operators[0] = TovixPostScript::MoveTo;
     }
     return 0;
 }

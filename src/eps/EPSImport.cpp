@@ -22,7 +22,7 @@ CSize InPixels(CSize points, int dpi) {
 
 // A page has its lower left corner at the origin.
 CRect GetPageBox(CSize size) {
-    constexpr double unitsPerPoint = postscript::unitsPerPoint;
+    constexpr double unitsPerPoint = TovixPostScript::unitsPerPoint;
     return {0, ToInt(-size.cy * unitsPerPoint), ToInt(size.cx * unitsPerPoint), 0};
 }
 
@@ -46,7 +46,7 @@ std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImport
 
     stPS_CONFIG       config{EPSDriver::Callback, &driver};
     std::vector<BYTE> storage;
-    postscript::Interpret(EpsStructure(file).GetProgram(storage), config);
+    TovixPostScript::Interpret(EpsStructure(file).GetProgram(storage), config);
     std::unique_ptr<TMetaFile> document = driver.GetMetaFile();
     if (document) {
         document->SetDataSize(DWORD(file.size()));

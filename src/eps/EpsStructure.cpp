@@ -62,7 +62,7 @@ std::optional<CRect> EpsStructure::FindBoundingBox(Search search) const {
 }
 
 EpsStructure::Bytes EpsStructure::GetProgram(std::vector<BYTE>& storage) const {
-    const Bytes            program = postscript::FindProgram(postscript);
+    const Bytes            program = TovixPostScript::FindProgram(postscript);
     const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
     if (text.substr(0, text.find_first_of("\r\n")).find("EPSF") != text.npos &&
         FindBoundingBox(Search::HeadComments))
@@ -86,7 +86,7 @@ bool IsPostScriptFile(const CString& path) try {
     if (!file.Open(path, CFile::modeRead | CFile::shareDenyNone))
         return false;
     file.Seek(FindPostScript(path).offset, SEEK_SET);
-    return !postscript::FindProgram({head, file.Read(head, sizeof head)}).empty();
+    return !TovixPostScript::FindProgram({head, file.Read(head, sizeof head)}).empty();
 } catch (const CFileException&) {
     return false;
 }

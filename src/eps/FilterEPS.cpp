@@ -132,7 +132,7 @@ bool FilterEPS::SetProperties(IClassProperty* node) {
 // ---- Probing
 
 bool FilterEPS::IsEPS(Bytes file) {
-    return file.size() >= 128 && !postscript::FindProgram(EpsStructure(file).postscript).empty();
+    return file.size() >= 128 && !TovixPostScript::FindProgram(EpsStructure(file).postscript).empty();
 }
 
 Filter::RawData FilterEPS::AsHex(std::string_view text) {
@@ -247,7 +247,7 @@ Kernel::CPtr<CBitmap> FilterEPS::Load(Bytes file, const CSize& size, tagImportIn
     }
     std::vector<BYTE> storage;
     const auto        bitmap = Kernel::MakePtr<CLtBitmap>();
-    return bitmap->CreateFromHBITMAP(postscript::Rasterise(structure.GetProgram(storage), drawn)) &&
+    return bitmap->CreateFromHBITMAP(TovixPostScript::Rasterise(structure.GetProgram(storage), drawn)) &&
                    (drawn == size || bitmap->Resize(size.cx, size.cy, ResampleOption::Smooth))
                ? bitmap
                : nullptr;

@@ -176,8 +176,8 @@ Kernel::CPtr<CFill> CFill::MakeTweenSolid(const CFillSolid* other, const TCInter
 
 // Comparison and persistence
 
-const fields::List<CFill>& CFill::Fields() {
-    using fields::Field;
+const TovixFields::List<CFill>& CFill::Fields() {
+    using TovixFields::Field;
     const auto saveMode = [](IClassProperty* node, const char* key, const Fill::BlendMode& mode) {
         CP_SaveTypeDefault(node, key, int(mode));
         return true;
@@ -188,7 +188,7 @@ const fields::List<CFill>& CFill::Fields() {
         mode = Fill::ValidBlendMode(number);
         return true;
     };
-    static const fields::List<CFill> list{
+    static const TovixFields::List<CFill> list{
         Field(&CFill::shade, "Shade"),
         Field(&CFill::hslForBitmaps, "HSLForBitmaps"),
         Field(&CFill::accumulated, accumulatedKey).NotCompared(),

@@ -181,7 +181,7 @@ protected:
     virtual bool KeepsToRectangle() const { return false; }
 
 private:
-    static const fields::List<CFill>& Fields();
+    static const TovixFields::List<CFill>& Fields();
 
     std::unique_ptr<CColour>                 recolour;
     const CDrawMode*                         drawMode = nullptr;

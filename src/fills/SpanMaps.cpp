@@ -10,8 +10,8 @@ namespace TovixGDI {
 
 namespace {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 class FlatSource : public SpanSource {
 public:
@@ -52,7 +52,7 @@ public:
             plane = alpha->GetView();
     }
 
-    bool CanWrite() const { return map.bits && pixels::Describe(map.layout).bitsPerPixel >= 8; }
+    bool CanWrite() const { return map.bits && TovixPixels::Describe(map.layout).bitsPerPixel >= 8; }
 
     void WriteRow(int x, int y, int count) const {
         BYTE* const alpha = plane.bits ? plane.Row(y) + x : nullptr;
@@ -86,7 +86,8 @@ private:
         if (format != SpanFormat::Cmyk) {
             Generate(colours, nullptr, x, y, count);
             CopyAlpha(alpha, colours, count);
-            return pixels::GetColourRows<pixels::Colour32>(map.layout).write(map, x, y, count, colours);
+            return TovixPixels::GetColourRows<TovixPixels::Colour32>(map.layout)
+                .write(map, x, y, count, colours);
         }
         BYTE levels[spanPiece];
         Generate(colours, levels, x, y, count);
@@ -107,7 +108,7 @@ private:
 
 SpanFormat GetSpanFormat(const CBitmap& map) {
     const Layout layout = map.GetIteratorType();
-    if (pixels::Describe(layout).bitsPerPixel <= 8)
+    if (TovixPixels::Describe(layout).bitsPerPixel <= 8)
         return SpanFormat::Opacity;
     if (IsInk(layout))
         return SpanFormat::Cmyk;

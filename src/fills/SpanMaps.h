@@ -62,6 +62,6 @@ void ForEachPiece(DWORD* colours, BYTE* alpha, int x, int count, Function functi
 void FillSpan(DWORD* colours, BYTE* alpha, int count, DWORD colour, BYTE level);
 
 // Out of pixels that are stored as a span has them
-void CopySpan(const pixels::View&, int x, int y, int count, DWORD* colours, BYTE* alpha);
+void CopySpan(const TovixPixels::View&, int x, int y, int count, DWORD* colours, BYTE* alpha);
 
 } // namespace TovixGDI

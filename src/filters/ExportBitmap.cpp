@@ -18,7 +18,7 @@
 
 namespace TovixGDI {
 
-using namespace pixels;
+using namespace TovixPixels;
 using Kernel::CPtr;
 using TovixIMG::Picture;
 

@@ -17,12 +17,12 @@ namespace {
 
 // For a file that cannot tell its profile. Null: they are such already, or are no RGB.
 CPtr<CBitmap> ToScreenColours(const CBitmap& bitmap, const HPROFILE& own) {
-    if (icm::Space(own) != icm::Signature("RGB ") || bitmap.IsCMYK() ||
+    if (TovixICM::Space(own) != TovixICM::Signature("RGB ") || bitmap.IsCMYK() ||
         ImageInfo::GetColourSpace(CColourProfile::GetDescription(own)) == ImageInfo::Srgb)
         return nullptr;
     const CPtr<CBitmap> copy = bitmap.Clone();
-    return Filter::ApplyTransform(copy.get(), icm::Make(own, icm::Srgb(), nullptr, LCS_GM_IMAGES,
-                                                        NORMAL_MODE | USE_RELATIVE_COLORIMETRIC))
+    return Filter::ApplyTransform(copy.get(), TovixICM::Make(own, TovixICM::Srgb(), nullptr, LCS_GM_IMAGES,
+                                                             NORMAL_MODE | USE_RELATIVE_COLORIMETRIC))
                ? copy
                : nullptr;
 }

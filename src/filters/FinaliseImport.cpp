@@ -16,8 +16,8 @@
 namespace TovixGDI {
 
 using Kernel::CPtr;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -34,7 +34,7 @@ void MendClearHdPhoto(CBitmap& bitmap) {
 
 Layout ChooseLayout(const CBitmap& bitmap, const tagImportInfo& wanted) {
     Layout     layout = bitmap.GetIteratorType();
-    const bool isGrey = Describe(layout).model == pixels::Model::Grey;
+    const bool isGrey = Describe(layout).model == TovixPixels::Model::Grey;
     if ((IsPalette(layout) && !wanted.keepPalette) || (isGrey && !wanted.allowGreyscale) ||
         (IsInk(layout) && !wanted.allowCmyk))
         return wanted.forceAlpha || bitmap.IsTransparent() ? Layout::Bgr32 : Layout::Bgr24;
@@ -42,9 +42,9 @@ Layout ChooseLayout(const CBitmap& bitmap, const tagImportInfo& wanted) {
     if (wanted.forceAlpha && !IsInk(layout))
         layout = TovixIMG::WithAlpha(layout);
     if (layout == Layout::Rgb16 || layout == Layout::Bgr16)
-        return pixels::GetLayout(24, GetColourOrder(layout));
+        return TovixPixels::GetLayout(24, GetColourOrder(layout));
     if (IsWide(layout) && !wanted.allow16Bits)
-        return pixels::GetLayout(Describe(layout).bitsPerPixel / 2, GetColourOrder(layout));
+        return TovixPixels::GetLayout(Describe(layout).bitsPerPixel / 2, GetColourOrder(layout));
     return layout;
 }
 
@@ -83,7 +83,7 @@ HPROFILE GetWorkingProfile(const IColourManager* manager, const CBitmap& bitmap)
 // The space of a picture that has no profile of its own
 HPROFILE OpenNamedSpace(const CString& description) {
     if (ImageInfo::GetColourSpace(description) == ImageInfo::Srgb)
-        return description.empty() ? nullptr : icm::Srgb();
+        return description.empty() ? nullptr : TovixICM::Srgb();
     return CColourProfile::OpenProfile(
         CColourProfileEnumerator::Instance().GetProfileFromDescription(description));
 }
@@ -209,8 +209,8 @@ void Filter::NormalizeColours(CBitmap* bitmap, const ImageInfo& image, const tag
             return;
         if (!description.empty() && CompareNoCase(description, CColourProfile::GetDescription(working)) == 0)
             return bitmap->SetProfile(working);
-        transform = icm::Make(own ? own : OpenNamedSpace(description), working, nullptr, LCS_GM_IMAGES,
-                              NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+        transform = TovixICM::Make(own ? own : OpenNamedSpace(description), working, nullptr, LCS_GM_IMAGES,
+                                   NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
     }
     if (ApplyTransform(bitmap, transform) || !own)
         bitmap->SetProfile(working);
@@ -221,8 +221,8 @@ bool Filter::ApplyTransform(CBitmap* bitmap, const HTRANSFORM& transform) {
         return false;
     if (RGBQUAD* const palette = bitmap->GetPalette(); palette && bitmap->IsBGR()) {
         PinTransparentIndex(*bitmap);
-        return icm::Bitmap(transform, palette, BM_xRGBQUADS, bitmap->GetPaletteSize(), 1, 0, palette,
-                           BM_xRGBQUADS, 0);
+        return TovixICM::Bitmap(transform, palette, BM_xRGBQUADS, bitmap->GetPaletteSize(), 1, 0, palette,
+                                BM_xRGBQUADS, 0);
     }
     if (Kernel::GetBitmapFormat(Kernel::GetImageType(*bitmap)) == BM_NONE)
         return false;
@@ -230,7 +230,7 @@ bool Filter::ApplyTransform(CBitmap* bitmap, const HTRANSFORM& transform) {
     return CColourSpaceTransform::TransformPixels(transform, view, view);
 }
 
-bool Filter::InitColSpaces() { return icm::DefaultCmyk() != nullptr; }
+bool Filter::InitColSpaces() { return TovixICM::DefaultCmyk() != nullptr; }
 
 void Filter::DescribeColourProfile(const ImageInfo& image, tagImportInfo* wanted) {
     if (!wanted)

@@ -9,16 +9,16 @@ namespace TovixGDI {
 // Opaque; fractions are dropped.
 template <class Colour>
 constexpr Colour MixWithMatte(Colour colour, Colour matte) {
-    using pixels::Channel;
-    constexpr unsigned full  = pixels::fullChannel<Colour>;
+    using TovixPixels::Channel;
+    constexpr unsigned full  = TovixPixels::fullChannel<Colour>;
     const unsigned     alpha = Channel(colour, 3);
     const auto         mix   = [&](int i) {
         return (Channel(colour, i) * alpha + Channel(matte, i) * (full - alpha)) / full;
     };
-    return pixels::Pack<Colour>(mix(0), mix(1), mix(2), full);
+    return TovixPixels::Pack<Colour>(mix(0), mix(1), mix(2), full);
 }
 
-bool ScanPartialAlpha(const pixels::View&); // is any pixel neither clear nor opaque?
+bool ScanPartialAlpha(const TovixPixels::View&); // is any pixel neither clear nor opaque?
 
 struct FlattenOntoMatteParams {
     COLORREF matte;
@@ -27,6 +27,6 @@ struct FlattenOntoMatteParams {
 };
 
 // In place, for layouts with alpha
-void FlattenOntoMatte(const pixels::View&, FlattenOntoMatteParams&);
+void FlattenOntoMatte(const TovixPixels::View&, FlattenOntoMatteParams&);
 
 } // namespace TovixGDI

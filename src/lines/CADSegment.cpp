@@ -38,8 +38,8 @@ constexpr const char* shapeKey = "Shape";
 
 // --- The base ---
 
-const fields::List<CLineStyleCADSegment>& CLineStyleCADSegment::Fields() {
-    static const fields::List<CLineStyleCADSegment> list{
+const TovixFields::List<CLineStyleCADSegment>& CLineStyleCADSegment::Fields() {
+    static const TovixFields::List<CLineStyleCADSegment> list{
         NumberField(&CLineStyleCADSegment::length, "length", 0)};
     return list;
 }
@@ -96,9 +96,9 @@ void CLineStyleCADSegmentDot::Generate(const CLineStyle*, const CPoint* points, 
 
 // --- Placed things ---
 
-const fields::List<CLineStyleCADComplexSegment>& CLineStyleCADComplexSegment::Fields() {
+const TovixFields::List<CLineStyleCADComplexSegment>& CLineStyleCADComplexSegment::Fields() {
     using Self = CLineStyleCADComplexSegment;
-    static const fields::List<Self> list{
+    static const TovixFields::List<Self> list{
         NumberField(&Self::angle, "Angle", 0), NumberField(&Self::scale, "Scale", 1),
         NumberField(&Self::xOffset, "XOffset", 0), NumberField(&Self::yOffset, "YOffset", 0)};
     return list;
@@ -132,9 +132,9 @@ bool CLineStyleCADComplexSegment::SetProperties(IClassProperty* node) {
 
 // --- Texts ---
 
-const fields::List<CLineStyleCADSegmentText>& CLineStyleCADSegmentText::Fields() {
-    static const fields::List<CLineStyleCADSegmentText> list{
-        fields::Field(&CLineStyleCADSegmentText::text, "Text")};
+const TovixFields::List<CLineStyleCADSegmentText>& CLineStyleCADSegmentText::Fields() {
+    static const TovixFields::List<CLineStyleCADSegmentText> list{
+        TovixFields::Field(&CLineStyleCADSegmentText::text, "Text")};
     return list;
 }
 

@@ -51,7 +51,7 @@ protected:
     static void SerializeSchema(CArchive&);
 
 private:
-    static const fields::List<CLineStyleCADSegment>& Fields();
+    static const TovixFields::List<CLineStyleCADSegment>& Fields();
 
     double length;
 };
@@ -131,7 +131,7 @@ protected:
     double scale, xOffset, yOffset, angle;
 
 private:
-    static const fields::List<CLineStyleCADComplexSegment>& Fields();
+    static const TovixFields::List<CLineStyleCADComplexSegment>& Fields();
 };
 
 // A label, 10 points high at scale 1
@@ -152,7 +152,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    static const fields::List<CLineStyleCADSegmentText>& Fields();
+    static const TovixFields::List<CLineStyleCADSegmentText>& Fields();
 
     bool IsEqual(const CLineStyleCADSegment&) const override;
     void CreateOutline();

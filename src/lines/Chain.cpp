@@ -6,9 +6,9 @@ namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(CChain, nullptr, 1)
 
-const fields::List<CChain>& CChain::Fields() {
-    using fields::Field;
-    static const fields::List<CChain> list{
+const TovixFields::List<CChain>& CChain::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<CChain> list{
         NumberField(&CChain::spacing, "spacing", 0),
         Field(&CChain::dabs, "dabs").Default(1),
         Field(&CChain::orderType, "orderType"),

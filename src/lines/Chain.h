@@ -77,7 +77,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    static const fields::List<CChain>& Fields();
+    static const TovixFields::List<CChain>& Fields();
 
     double         spacing;
     int            dabs      = 1;

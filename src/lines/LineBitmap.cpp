@@ -26,7 +26,7 @@ LineBitmap::LineBitmap(const CRect& area, bool mask) : rect(area) {
 void LineBitmap::Fade(BYTE opacity) const {
     if (opacity == 255)
         return;
-    const pixels::View view = *bitmap;
+    const TovixPixels::View view = *bitmap;
     for (int y = 0; y < view.height; ++y)
         for (BYTE *alpha = view.Row(y) + 3, *end = alpha + size_t(4) * view.width; alpha < end; alpha += 4)
             *alpha = BYTE((*alpha * opacity + 127) / 255);

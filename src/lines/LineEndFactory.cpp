@@ -45,8 +45,9 @@ CMetaFileLineEnds::CMetaFileLineEnds(LineEnd::Type type) : type(type) {
     if (picture.empty())
         outline.Add(std::move(polygons), true);
     else
-        gdi::Walk(gdi::OpenWmf({picture.begin(), picture.end()}),
-                  [this](const gdi::Op& record, const gdi::State&) { EnumProc(record, outline); });
+        TovixDC::Walk(
+            TovixDC::OpenWmf({picture.begin(), picture.end()}),
+            [this](const TovixDC::Op& record, const TovixDC::State&) { EnumProc(record, outline); });
 
     for (T2DOutline::Item& item : outline.items) {
         item.polygons.Orient(-1); // as the line is wound, with which it is filled
@@ -56,8 +57,8 @@ CMetaFileLineEnds::CMetaFileLineEnds(LineEnd::Type type) : type(type) {
     box = outline.GetBBox();
 }
 
-void CMetaFileLineEnds::EnumProc(const gdi::Op& record, T2DOutline& outline) {
-    if (record.record != gdi::wmf::Polygon && record.record != gdi::wmf::PolyPolygon)
+void CMetaFileLineEnds::EnumProc(const TovixDC::Op& record, T2DOutline& outline) {
+    if (record.record != TovixDC::wmf::Polygon && record.record != TovixDC::wmf::PolyPolygon)
         return;
     T2DPolyPolygon polygons;
     for (const T2DDblCurve& figure : record.path.curves) {

@@ -3,7 +3,7 @@
 #include "platform/geometry/Polygon.h"
 #include "src/lines/LineEnd.h"
 
-namespace gdi {
+namespace TovixDC {
 struct Op;
 }
 
@@ -20,7 +20,7 @@ public:
     // show it, the host adds it before the first line end is drawn.
     explicit CMetaFileLineEnds(LineEnd::Type);
 
-    static void EnumProc(const gdi::Op& record, T2DOutline&); // adds its polygons, if it has any
+    static void EnumProc(const TovixDC::Op& record, T2DOutline&); // adds its polygons, if it has any
 
     LineEnd::Type     GetType() const { return type; }
     const T2DOutline& GetOutline() const { return outline; }

@@ -20,8 +20,8 @@ inline int MakeSeed() {
 
 // A stored number that is none counts as absent.
 template <class Class>
-fields::Field<Class, double> NumberField(double Class::*member, const char* key, double fallback) {
-    return fields::Field(member, key).Default(fallback).Valid(IsFinite);
+TovixFields::Field<Class, double> NumberField(double Class::*member, const char* key, double fallback) {
+    return TovixFields::Field(member, key).Default(fallback).Valid(IsFinite);
 }
 
 // The same in archives
@@ -33,8 +33,8 @@ inline void SerializeNumber(CArchive& archive, double& value, double fallback) {
 
 // An object that is absent or cannot be read leaves the one that was there, and the rest is still read.
 template <class Class, class Pointer>
-fields::Field<Class, Pointer> ObjectField(Pointer Class::*member, const char* key) {
-    return fields::Field(member, key)
+TovixFields::Field<Class, Pointer> ObjectField(Pointer Class::*member, const char* key) {
+    return TovixFields::Field(member, key)
         .Stored([](IClassProperty* node, const char* name,
                    const Pointer& object) { return CP_SaveObject(node, name, object); },
                 [](IClassProperty* node, const char* name, Pointer& object) {

@@ -53,10 +53,10 @@ double GetMeanScale(const T2DLtGeneral& transform) {
 TOVIX_CLASS_IMPL(CLineStyle, nullptr, 1)
 
 // The width and the offset have no bits for copying: kinds must hear of their changes.
-const fields::List<CLineStyle>& CLineStyle::Fields() {
-    using fields::Field;
+const TovixFields::List<CLineStyle>& CLineStyle::Fields() {
+    using TovixFields::Field;
     using Self = CLineStyle;
-    static const fields::List<Self> list{
+    static const TovixFields::List<Self> list{
         NumberField(&Self::width, g_attWidth, 1000).Tolerance(epsilon).NotCompared().Mask(0, Mask_Width),
         NumberField(&Self::innerWidthScalar, g_attInnerWidthScalar, 0.5).Mask(Mask_WidthScalars),
         NumberField(&Self::outerWidthScalar, g_attOuterWidthScalar, 0.5).Mask(Mask_WidthScalars),

@@ -207,7 +207,7 @@ protected:
     virtual void OnOffsetChanged() {}
 
 private:
-    static const fields::List<CLineStyle>& Fields();
+    static const TovixFields::List<CLineStyle>& Fields();
 
     void SerializeWidth(CArchive&, int schema);
     void SerializeLineEnds(CArchive&, int schema);

@@ -30,9 +30,9 @@ template class PatternLineStyle<CLineStyleCAD>;
 
 TOVIX_CLASS_IMPL(CLineStyleCAD, CLineStyle::GetThisClass(), 1)
 
-const fields::List<CLineStyleCAD>& CLineStyleCAD::Fields() {
-    static const fields::List<CLineStyleCAD> list{
-        fields::Field(&CLineStyleCAD::segments, "segments")
+const TovixFields::List<CLineStyleCAD>& CLineStyleCAD::Fields() {
+    static const TovixFields::List<CLineStyleCAD> list{
+        TovixFields::Field(&CLineStyleCAD::segments, "segments")
             .Stored(SaveSegments, LoadSegments)
             .Mask(Mask_Pattern),
         NumberField(&CLineStyleCAD::scale, "scale", 1).Mask(Mask_Pattern)};

@@ -50,7 +50,7 @@ protected:
 
 private:
     friend PatternLineStyle;
-    static const fields::List<CLineStyleCAD>& Fields();
+    static const TovixFields::List<CLineStyleCAD>& Fields();
 
     double          scale = 1;
     CLineStyleSolid worker;

@@ -16,9 +16,9 @@ template class PatternLineStyle<CLineStyleCalligraphic>;
 
 TOVIX_CLASS_IMPL(CLineStyleCalligraphic, CLineStyle::GetThisClass(), 1)
 
-const fields::List<CLineStyleCalligraphic>& CLineStyleCalligraphic::Fields() {
-    static const fields::List<CLineStyleCalligraphic> list{
-        fields::Field(&CLineStyleCalligraphic::nibAngle, "nibAngle")
+const TovixFields::List<CLineStyleCalligraphic>& CLineStyleCalligraphic::Fields() {
+    static const TovixFields::List<CLineStyleCalligraphic> list{
+        TovixFields::Field(&CLineStyleCalligraphic::nibAngle, "nibAngle")
             .Default(defaultNibAngle)
             .Mask(Mask_Pattern)};
     return list;

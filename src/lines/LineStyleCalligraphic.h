@@ -31,7 +31,7 @@ protected:
 
 private:
     friend PatternLineStyle;
-    static const fields::List<CLineStyleCalligraphic>& Fields();
+    static const TovixFields::List<CLineStyleCalligraphic>& Fields();
 
     TCAngle nibAngle = defaultNibAngle;
 };

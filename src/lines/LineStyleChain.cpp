@@ -118,10 +118,10 @@ template class PatternLineStyle<CLineStyleChain>;
 
 TOVIX_CLASS_IMPL(CLineStyleChain, CLineStyle::GetThisClass(), 1)
 
-const fields::List<CLineStyleChain>& CLineStyleChain::Fields() {
-    static const fields::List<CLineStyleChain> list{
+const TovixFields::List<CLineStyleChain>& CLineStyleChain::Fields() {
+    static const TovixFields::List<CLineStyleChain> list{
         ObjectField(&CLineStyleChain::chain, "Chain").Mask(Mask_Pattern),
-        fields::Field(&CLineStyleChain::chainWidth).Mask(Mask_Pattern)};
+        TovixFields::Field(&CLineStyleChain::chainWidth).Mask(Mask_Pattern)};
     return list;
 }
 

@@ -37,7 +37,7 @@ protected:
 
 private:
     friend PatternLineStyle;
-    static const fields::List<CLineStyleChain>& Fields();
+    static const TovixFields::List<CLineStyleChain>& Fields();
 
     std::unique_ptr<CChain> chain;
     double                  chainWidth = 1;

@@ -153,9 +153,12 @@ template class PatternLineStyle<CLineStyleDashed>;
 
 TOVIX_CLASS_IMPL(CLineStyleDashed, CLineStyle::GetThisClass(), 1)
 
-const fields::List<CLineStyleDashed>& CLineStyleDashed::Fields() {
-    static const fields::List<CLineStyleDashed> list{
-        fields::Field(&CLineStyleDashed::segments, "DotSegments").Always().KeptIfAbsent().Mask(Mask_Pattern)};
+const TovixFields::List<CLineStyleDashed>& CLineStyleDashed::Fields() {
+    static const TovixFields::List<CLineStyleDashed> list{
+        TovixFields::Field(&CLineStyleDashed::segments, "DotSegments")
+            .Always()
+            .KeptIfAbsent()
+            .Mask(Mask_Pattern)};
     return list;
 }
 

@@ -39,7 +39,7 @@ protected:
 
 private:
     friend PatternLineStyle;
-    static const fields::List<CLineStyleDashed>& Fields();
+    static const TovixFields::List<CLineStyleDashed>& Fields();
 
     void                     RaiseThinWidth();
     Kernel::CPtr<CLineStyle> MakeTweenToSolid(const CLineStyle& solid, const TCInterpolater&) const;

@@ -6,11 +6,11 @@ namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(CPressureProfile, nullptr, 1)
 
-const fields::List<CPressureProfile>& CPressureProfile::Fields() {
+const TovixFields::List<CPressureProfile>& CPressureProfile::Fields() {
     using Self = CPressureProfile;
-    static const fields::List<Self> list{
+    static const TovixFields::List<Self> list{
         ObjectField(&Self::profile, "Profile"),
-        fields::Field(&Self::label, "Label"),
+        TovixFields::Field(&Self::label, "Label"),
         NumberField(&Self::rangeUpper, "RangeUpper", 1).Tolerance(CLineStyle::epsilon),
         NumberField(&Self::rangeLower, "RangeLower", 0).Tolerance(CLineStyle::epsilon),
         NumberField(&Self::scaleOpacity, "ScaleOpacity", 1).Tolerance(CLineStyle::epsilon),

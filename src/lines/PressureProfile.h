@@ -44,7 +44,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    static const fields::List<CPressureProfile>& Fields();
+    static const TovixFields::List<CPressureProfile>& Fields();
 
     std::unique_ptr<T2DDblCurve> profile;
     double                       rangeUpper   = 1;

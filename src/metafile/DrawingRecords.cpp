@@ -78,7 +78,7 @@ bool LoadBitmap(IClassProperty* node, const char* key, Kernel::CPtr<const CBitma
 template <class Handle>
 bool SaveMetafile(IClassProperty* node, const char* key, const Handle& handle) {
     if (handle)
-        CP_SaveBlob(node, key, Kernel::MakePtr<Kernel::RefRawData>(gdi::Bits(handle)).get(),
+        CP_SaveBlob(node, key, Kernel::MakePtr<Kernel::RefRawData>(TovixDC::Bits(handle)).get(),
                     std::is_same_v<Handle, HMETAFILE> ? "wmf" : "emf");
     return true;
 }
@@ -262,8 +262,8 @@ namespace {
 
 // Render targets know no key colours. Null: no memory.
 Kernel::CPtr<const CBitmap> WithoutKeyed(const CBitmap& picture, const CTransparencyAttributes& keys) {
-    const pixels::View    source = picture.GetSourceView();
-    Kernel::CPtr<CBitmap> cut;
+    const TovixPixels::View source = picture.GetSourceView();
+    Kernel::CPtr<CBitmap>   cut;
     if (IsInk(source.layout))
         cut = Kernel::MakePtr<CCMYKBitmap>();
     else
@@ -311,7 +311,7 @@ void TMRBitmap::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrus
     }                                                                                                        \
     void Kind::Play(IRenderTarget*, Paint, Paint, Mapper, const CGDIBrush*, const CGDIPen*) const {}
 
-TOVIX_EMBEDDED_METAFILE_IMPL(TMRHMETAFILE, HMETAFILE, gdi::OpenWmf)
-TOVIX_EMBEDDED_METAFILE_IMPL(TMRHENHMETAFILE, HENHMETAFILE, gdi::OpenEmf)
+TOVIX_EMBEDDED_METAFILE_IMPL(TMRHMETAFILE, HMETAFILE, TovixDC::OpenWmf)
+TOVIX_EMBEDDED_METAFILE_IMPL(TMRHENHMETAFILE, HENHMETAFILE, TovixDC::OpenEmf)
 
 } // namespace TovixGDI

@@ -141,10 +141,10 @@ void TMetafileRecord::SetBitmaps(BitmapPosition& position, bool ofBlends) {
 
 // ---- Properties
 
-const fields::List<TMetafileRecord>& TMetafileRecord::Fields() {
-    using fields::Field;
+const TovixFields::List<TMetafileRecord>& TMetafileRecord::Fields() {
+    using TovixFields::Field;
     using Self = TMetafileRecord;
-    static const fields::List<Self> list{
+    static const TovixFields::List<Self> list{
         ChildField(&Self::pen, "Pen"),
         ChildField(&Self::brush, "Brush"),
         ChildField(&Self::edge, "Edge"),

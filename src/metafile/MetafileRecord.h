@@ -78,7 +78,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    static const fields::List<TMetafileRecord>& Fields();
+    static const TovixFields::List<TMetafileRecord>& Fields();
 };
 
 // A kind is its fields, its box and its two ways of playing; this gives it the rest.
@@ -95,7 +95,7 @@ public:
 #define TOVIX_RECORD(Kind)                                                                                   \
     TOVIX_CLASS(Kind)                                                                                        \
     Kind() = default;                                                                                        \
-    static const fields::List<Kind>& Fields();                                                               \
+    static const TovixFields::List<Kind>& Fields();                                                          \
     void Play(CRenderContext*, const CFill*, const CFill*, const CColourMapper*) const override;             \
     void Play(IRenderTarget*, const CFill*, const CFill*, const CColourMapper*, const CGDIBrush*,            \
               const CGDIPen*) const override;

@@ -23,9 +23,9 @@ bool RecordKind<Kind>::SetProperties(IClassProperty* node) {
 
 #define TOVIX_RECORD_IMPL(Kind, ...)                                                                         \
     TOVIX_CLASS_IMPL(Kind, nullptr, 1)                                                                       \
-    const fields::List<Kind>& Kind::Fields() {                                                               \
-        using fields::Field;                                                                                 \
-        static const fields::List<Kind> list{__VA_ARGS__};                                                   \
+    const TovixFields::List<Kind>& Kind::Fields() {                                                          \
+        using TovixFields::Field;                                                                            \
+        static const TovixFields::List<Kind> list{__VA_ARGS__};                                              \
         return list;                                                                                         \
     }                                                                                                        \
     template class RecordKind<Kind>;
@@ -43,21 +43,21 @@ bool LoadArray(IClassProperty* node, const char* key, Array& values) {
 }
 
 template <class Class, class Array>
-fields::Field<Class, Array> ArrayField(Array Class::*member, const char* key) {
-    return fields::Field(member, key).Always().Stored(nullptr, LoadArray<Array>);
+TovixFields::Field<Class, Array> ArrayField(Array Class::*member, const char* key) {
+    return TovixFields::Field(member, key).Always().Stored(nullptr, LoadArray<Array>);
 }
 
 enum class IfUnreadable { Forget, Keep };
 
 // A child with the object's class
 template <IfUnreadable rule = IfUnreadable::Forget, class Class, class Pointer>
-fields::Field<Class, Pointer> ChildField(Pointer Class::*member, const char* key) {
+TovixFields::Field<Class, Pointer> ChildField(Pointer Class::*member, const char* key) {
     const auto load = [](IClassProperty* node, const char* name, Pointer& object) {
         if (!CP_LoadObject(node, name, object) && rule == IfUnreadable::Forget)
             object = nullptr;
         return true;
     };
-    return fields::Field(member, key).Stored(nullptr, load);
+    return TovixFields::Field(member, key).Stored(nullptr, load);
 }
 
 } // namespace TovixGDI

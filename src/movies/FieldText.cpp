@@ -223,12 +223,12 @@ std::vector<FieldText::Run> FieldText::Measure(const std::vector<Style>& styles,
             run.face.lfItalic    = style.italic;
             const CString family = FamilyOf(style);
             family.copy(run.face.lfFaceName, std::size(run.face.lfFaceName) - 1);
-            const fonts::FontSize size(run.face);
-            CString               text;
+            const TovixFonts::FontSize size(run.face);
+            CString                    text;
             for (const Letter& letter : all)
                 if (letter.unit != u'\n')
                     text += letter.unit;
-            const CDWordArray widths = fonts::NaturalWidths(size, text);
+            const CDWordArray widths = TovixFonts::NaturalWidths(size, text);
             for (size_t i = 0; i < std::min(widths.size(), all.size()); ++i)
                 all[i].advance = double(int32_t(widths[i])) / UnitsPerTwip;
             run.ascent  = size.face->ascent * size.y / UnitsPerTwip;

@@ -83,8 +83,8 @@ class PictureSource : public SpanSource {
 public:
     PictureSource(const swf::Fill& style, const swf::Pixels& pixels, const swf::ColourTransform& change,
                   const T2DLtGeneral& fromPixels)
-        : view{pixels::Layout::Bgr32, pixels.size.cx, pixels.size.cy, const_cast<BYTE*>(pixels.bgra.data()),
-               ptrdiff_t(4) * pixels.size.cx},
+        : view{TovixPixels::Layout::Bgr32, pixels.size.cx, pixels.size.cy,
+               const_cast<BYTE*>(pixels.bgra.data()), ptrdiff_t(4) * pixels.size.cx},
           rule{style.smooth ? SampleFilter::Bilinear : SampleFilter::Nearest,
                style.tiled ? SampleExtend::Repeat : SampleExtend::Clamp},
           change(change), toPicture(fromPixels) {}
@@ -93,7 +93,7 @@ public:
         const T2DDblPoint from = toPicture.ApplyTo(T2DDblPoint(x + 0.5, y + 0.5));
         SampleRow(view, ToSamplePosition(from.x), ToSamplePosition(from.y), ToSamplePosition(toPicture.m11),
                   ToSamplePosition(toPicture.m21), count, rule, reinterpret_cast<BYTE*>(colours));
-        const bool swaps   = GetSampledLayout(view, rule.extend) == pixels::Layout::Bgr32,
+        const bool swaps   = GetSampledLayout(view, rule.extend) == TovixPixels::Layout::Bgr32,
                    changes = !change.IsIdentity();
         for (DWORD& word : std::span(colours, count)) {
             auto colour = std::bit_cast<swf::Colour>(word);
@@ -104,7 +104,7 @@ public:
     }
 
 private:
-    const pixels::View         view;
+    const TovixPixels::View    view;
     const SampleRule           rule;
     const swf::ColourTransform change;
     const T2DLtGeneral         toPicture;

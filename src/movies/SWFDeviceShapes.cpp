@@ -74,9 +74,10 @@ double GetArea(const T2DPolyPolygon& rings) {
 std::optional<T2DPolyPolygon> UniteOverlaps(const T2DPolyPolygon& rings) {
     if (rings.points.size() <= 3)
         return {};
-    gdi::Region region{{}, T2DFill::Winding};
-    rings.ForEachPolygon([&](std::span<const CPoint> ring) { region.path.Add(gdi::MakeFigure(ring, true)); });
-    const auto curves = gdi::Unite(region);
+    TovixDC::Region region{{}, T2DFill::Winding};
+    rings.ForEachPolygon(
+        [&](std::span<const CPoint> ring) { region.path.Add(TovixDC::MakeFigure(ring, true)); });
+    const auto curves = TovixDC::Unite(region);
     if (!curves)
         return {};
     T2DPolyPolygon united;

@@ -101,9 +101,9 @@ void TCShockwaveFlash::OnKeyUp(int code) {
 void TCShockwaveFlash::Invalidate() { layer = nullptr; }
 
 bool TCShockwaveFlash::Draw(CBitmap& canvas) {
-    const pixels::View to = canvas.GetView();
+    const TovixPixels::View to = canvas.GetView();
     if (CSize(to.width, to.height) != size ||
-        (to.layout != pixels::Layout::Bgr32 && to.layout != pixels::Layout::Rgb32))
+        (to.layout != TovixPixels::Layout::Bgr32 && to.layout != TovixPixels::Layout::Rgb32))
         return false;
     swf::Colour under{255, 255, 255};
     if (background != OwnBackground)
@@ -127,9 +127,9 @@ bool TCShockwaveFlash::Draw(CBitmap& canvas) {
         layerUnder = background;
     }
 
-    const pixels::View from    = layer->GetView();
-    const int          fromRed = from.layout == pixels::Layout::Bgr32 ? 2 : 0,
-              toRed            = to.layout == pixels::Layout::Bgr32 ? 2 : 0;
+    const TovixPixels::View from    = layer->GetView();
+    const int               fromRed = from.layout == TovixPixels::Layout::Bgr32 ? 2 : 0,
+              toRed                 = to.layout == TovixPixels::Layout::Bgr32 ? 2 : 0;
     ParallelRows(size.cy, size.cx, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y) {
             const BYTE* in = from.Row(y);

@@ -11,8 +11,8 @@ namespace {
 constexpr DWORD Opaque = 0xFF000000, White = 0xFFFFFFFF;
 
 Kernel::CPtr<CLtBitmap> MakeCanvas(CSize size, DWORD pixel, bool transparent) {
-    const auto         bitmap = Kernel::MakePtr<CLtBitmap>(size, 32, true);
-    const pixels::View view   = bitmap->GetView();
+    const auto              bitmap = Kernel::MakePtr<CLtBitmap>(size, 32, true);
+    const TovixPixels::View view   = bitmap->GetView();
     for (int y = 0; y < view.height; ++y)
         std::fill_n(reinterpret_cast<DWORD*>(view.Row(y)), view.width, pixel);
     bitmap->SetTransparent(transparent);
@@ -90,13 +90,16 @@ void SwfRenderWindow::CalculateAlpha(Kernel::CPtr<CLtBitmap> destination, Kernel
                                      Kernel::CPtr<CLtBitmap> onWhite) {
     if (!destination || !onBlack || !onWhite)
         return;
-    const pixels::View to = destination->GetView(), black = onBlack->GetView(), white = onWhite->GetView();
-    for (const pixels::View* view : {&to, &black, &white})
+    const TovixPixels::View to = destination->GetView(), black = onBlack->GetView(),
+                            white = onWhite->GetView();
+    for (const TovixPixels::View* view : {&to, &black, &white})
         if (Describe(view->layout).bitsPerPixel != 32 || view->width != to.width || view->height != to.height)
             return;
     ParallelRows(to.height, to.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y) {
-            const auto row = [y](const pixels::View& view) { return reinterpret_cast<DWORD*>(view.Row(y)); };
+            const auto row = [y](const TovixPixels::View& view) {
+                return reinterpret_cast<DWORD*>(view.Row(y));
+            };
             std::transform(row(black), row(black) + to.width, row(white), row(to), WithAlpha);
         }
     });

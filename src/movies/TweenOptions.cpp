@@ -40,9 +40,9 @@ bool LoadEnvelopes(IClassProperty* node, const char* key, Envelopes& envelopes) 
 
 TOVIX_CLASS_IMPL(CTweenOptions, nullptr, 10)
 
-const fields::List<CTweenOptions>& CTweenOptions::Fields() {
-    using fields::Field;
-    static const fields::List<CTweenOptions> list{
+const TovixFields::List<CTweenOptions>& CTweenOptions::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<CTweenOptions> list{
         Field(&CTweenOptions::clockwise, "Clockwise"),
         Field(&CTweenOptions::autoRotation, "AutoRotate").Default(true),
         Field(&CTweenOptions::natural, "Natural").Default(true),

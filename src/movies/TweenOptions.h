@@ -51,7 +51,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    static const fields::List<CTweenOptions>& Fields();
+    static const TovixFields::List<CTweenOptions>& Fields();
 
     std::array<T2DDblCurve, Envelope_Count> envelopes;
 

@@ -44,7 +44,7 @@ int CFileFilterBridge::FileImport(const CString& path, Imported& picture, TCProg
 
     std::unique_ptr<CDiBitmap> packed =
         bitmap->IsTransparent() ? std::make_unique<CResourceBitmap>() : std::make_unique<CDiBitmap>();
-    if (!packed->FromMemory(pixels::ToDib(*bitmap), true))
+    if (!packed->FromMemory(TovixPixels::ToDib(*bitmap), true))
         return Failed;
     packed->SetOriginalFilename(path);
     packed->SetUpi(row.forces96Dpi ? 96 : bitmap->GetSafeXResolution());

@@ -84,7 +84,7 @@ Kernel::CPtr<CLtBitmap> ToPixels(const CGDIMetafile& picture) {
 Picture RedrawAsDib(const CGDIMetafile& picture) {
     const auto bitmap = ToPixels(picture);
     auto       drawn  = std::make_unique<CDiBitmap>();
-    if (!bitmap || !drawn->FromMemory(pixels::ToDib(*bitmap), true))
+    if (!bitmap || !drawn->FromMemory(TovixPixels::ToDib(*bitmap), true))
         return nullptr;
     drawn->SetUpi(bitmap->GetXResolution());
     return drawn;

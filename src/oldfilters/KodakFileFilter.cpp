@@ -36,7 +36,7 @@ int CFileFilterKodak::FileImport(const CString& given, Imported& imported, TCPro
     const std::unique_ptr<PCDphotoRec, decltype(library.PCDclose)> photo(opened, library.PCDclose);
     library.PCDsetAllowance(allowance);
     library.PCDsetResolution(opened, largest);
-    library.PCDsetFormat(opened, pcd::blueGreenRed);
+    library.PCDsetFormat(opened, TovixPCD::blueGreenRed);
     library.PCDsetProgress(opened, OnProgress, progress);
     if (progress)
         progress->SetRange(0, 100, 1, false);

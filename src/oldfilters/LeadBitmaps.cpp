@@ -13,7 +13,7 @@
 namespace TovixGDI {
 
 using Kernel::CPtr;
-using pixels::Layout;
+using TovixPixels::Layout;
 
 namespace {
 
@@ -36,7 +36,7 @@ CPtr<CBitmap> LTLoadImageMemory(Lead::Bytes file, int bitsPerPixel, const GUID& 
     if ((format && GetGUIDFromLTType(Lead::Identify(file)) != format) ||
         Lead::Load(file, handle) != Lead::Done)
         return nullptr;
-    const pixels::LayoutInfo& own = Describe(handle.view.layout);
+    const TovixPixels::LayoutInfo& own = Describe(handle.view.layout);
     if (bitsPerPixel == -1)
         bitsPerPixel = own.alpha ? 32 : IsInk(handle.view.layout) ? 24 : UsualDepth(own.bitsPerPixel);
     if (bitsPerPixel != own.bitsPerPixel || IsInk(handle.view.layout))
@@ -96,12 +96,12 @@ bool LTCreateBitmapFromHandle(const LeadBitmap& handle, CLtBitmap& bitmap) {
         CLtBitmap fresh;
         return LTCreateBitmapFromHandle(handle, fresh) && bitmap.CreateFromLtBitmap(&fresh);
     }
-    const pixels::View& from    = handle.view;
-    const bool          indexed = IsPalette(from.layout) || from.layout == Layout::Grey8;
-    const auto          palette = IsPalette(from.layout) ? from.UsablePalette() : pixels::GreyPalette(8);
-    const int           depth   = indexed ? Describe(from.layout).bitsPerPixel
-                                  : handle.HasTransparency() || Describe(from.layout).alpha ? 32
-                                                                                            : 24;
+    const TovixPixels::View& from    = handle.view;
+    const bool               indexed = IsPalette(from.layout) || from.layout == Layout::Grey8;
+    const auto palette = IsPalette(from.layout) ? from.UsablePalette() : TovixPixels::GreyPalette(8);
+    const int  depth   = indexed ? Describe(from.layout).bitsPerPixel
+                         : handle.HasTransparency() || Describe(from.layout).alpha ? 32
+                                                                                   : 24;
     if (from.IsEmpty() ||
         !bitmap.CreateNoFill(from.width, from.height, depth, indexed ? palette.data() : nullptr,
                              indexed ? int(palette.size()) : 0, Kernel::ColourOrder::Bgr, {}))

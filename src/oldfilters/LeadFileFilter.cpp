@@ -63,7 +63,7 @@ int CFilterLeadTools::FileImport(const CString& path, Imported& picture, TCProgr
 
     auto packed = std::make_unique<CResourceBitmap>();
     if (!Reduce({&bitmap, 1}, {.matte = RGB(255, 255, 255)}) ||
-        !packed->FromMemory(pixels::ToDib(bitmap.view), true))
+        !packed->FromMemory(TovixPixels::ToDib(bitmap.view), true))
         return Failed;
     packed->SetOriginalFilename(path);
     if (bitmap.xResolution > 0)

@@ -29,11 +29,12 @@ bool Reduce(std::span<LeadBitmap> frames, const Reduction&);
 
 // Its steps
 
-void BlendOntoMatte(const pixels::View&, COLORREF matte); // 32 bits; alpha stays
+void BlendOntoMatte(const TovixPixels::View&, COLORREF matte); // 32 bits; alpha stays
 
-pixels::View MaskFromAlpha(const pixels::View& alpha8, DitherMode); // one bit, set where it is transparent
+TovixPixels::View MaskFromAlpha(const TovixPixels::View& alpha8,
+                                DitherMode); // one bit, set where it is transparent
 
 // The key may be a PALETTEINDEX. False: the mask is not of the bitmap's size.
-bool PaintKey(LeadBitmap&, const pixels::View& mask, COLORREF key);
+bool PaintKey(LeadBitmap&, const TovixPixels::View& mask, COLORREF key);
 
 } // namespace TovixGDI

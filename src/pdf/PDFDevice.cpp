@@ -158,7 +158,7 @@ void CPDFDevice::LoadOutputIntent(const CString& profile) {
     };
     for (const auto& [name, file] : registeredIntents)
         if (profile == file && load(name)) {
-            if (!icm::Open(profile))
+            if (!TovixICM::Open(profile))
                 TCTraceError(FormatA(
                     "%s is named as the press, but RGB colours get other inks: there is no profile \"%s\"",
                     name, ToUtf8(profile)));

@@ -348,9 +348,9 @@ private:
     bool                  DrawPlainBitmap(const CBitmap&, Image);
     bool                  PlaceImage(const TovixIMG::Picture&, const Image&);
 
-    const fonts::FontSize* FindFontInfo(const LOGFONTW&) const; // null: that style is not installed
-    TovixPDF::Font*        GetFontId(const fonts::FontFace::Ptr&, const CString&, bool byGlyph) const;
-    bool                   NeedEmbeding(const CString& fontName) const;
+    const TovixFonts::FontSize* FindFontInfo(const LOGFONTW&) const; // null: that style is not installed
+    TovixPDF::Font* GetFontId(const TovixFonts::FontFace::Ptr&, const CString&, bool byGlyph) const;
+    bool            NeedEmbeding(const CString& fontName) const;
 
     void WarnOfOmission(std::string_view why) const;
     void TellOmissions() const; // those that the document knows of
@@ -383,7 +383,7 @@ private:
     Fill::BlendMode     pictureMode    = Fill::Normal;
     bool                smoothPictures = false;
 
-    mutable std::optional<std::pair<LOGFONTW, fonts::FontSize>> lastFont;
+    mutable std::optional<std::pair<LOGFONTW, TovixFonts::FontSize>> lastFont;
 
     Handles pageLayers, formTemplates, actions, posterImages, posterTemplates;
     std::map<CString, Kernel::CPtr<const Kernel::CRefCount>>

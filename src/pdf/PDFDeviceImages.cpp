@@ -35,7 +35,7 @@ public:
 };
 
 // A part of its pixels
-pixels::View Cut(pixels::View view, const CRect& part) {
+TovixPixels::View Cut(TovixPixels::View view, const CRect& part) {
     view.alpha  = view.alpha ? view.AlphaRow(part.top) + part.left : nullptr;
     view.bits   = view.Row(part.top) + RowBytes(view.layout, part.left);
     view.width  = part.Width();
@@ -105,14 +105,14 @@ Kernel::CPtr<const CBitmap> WithAlphaInPixels(const CBitmap& bitmap) {
     if (!copy->CreateNoFill(bitmap.Width(), bitmap.Height(), 32, Kernel::ColourOrder::Bgr,
                             Kernel::BitmapOrigin::Top))
         return nullptr;
-    const pixels::View to = copy->GetView();
-    pixels::ColourPass<pixels::Colour32>(
+    const TovixPixels::View to = copy->GetView();
+    TovixPixels::ColourPass<TovixPixels::Colour32>(
         to, picture.view, CommonArea(to, picture.view),
-        [&](pixels::Colour32* colours, int count, int, int) {
-            for (pixels::Colour32& colour : std::span(colours, count))
+        [&](TovixPixels::Colour32* colours, int count, int, int) {
+            for (TovixPixels::Colour32& colour : std::span(colours, count))
                 colour = picture.keyColour == (colour & 0xFFFFFF) ? *picture.keyColour : colour;
         },
-        pixels::ReadAsSeen<pixels::Colour32>);
+        TovixPixels::ReadAsSeen<TovixPixels::Colour32>);
     copy->SetTransparent(true);
     return copy;
 }
@@ -323,9 +323,9 @@ bool CPDFDevice::DrawStrippedBitmap(const CBitmap& bitmap, Image image, const CR
     if (!source || !stripper.GetStrips(strips, source))
         return false;
 
-    const T2DLtGeneral fromPixels = FromUnitSquare(CRect({}, bitmap.Size())).GetInverse() + image.place;
-    const pixels::View whole      = source->GetView();
-    const auto         plates     = image.plates;
+    const T2DLtGeneral      fromPixels = FromUnitSquare(CRect({}, bitmap.Size())).GetInverse() + image.place;
+    const TovixPixels::View whole      = source->GetView();
+    const auto              plates     = image.plates;
     return std::ranges::all_of(strips, [&](const CRect& strip) {
         image.place = FromUnitSquare(strip) + fromPixels;
         for (size_t i = 0; i < plates.size(); ++i)

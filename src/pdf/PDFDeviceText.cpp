@@ -51,7 +51,7 @@ CString CPDFDevice::GetAttributesString(const TEXTMETRICW& metrics) {
 
 bool CPDFDevice::GetPostscriptFontFiles(const CString& fontName, CString& metricsFile,
                                         CString& outlineFile) const {
-    return fonts::FindType1Files(fontName, metricsFile, outlineFile);
+    return TovixFonts::FindType1Files(fontName, metricsFile, outlineFile);
 }
 
 void CPDFDevice::AddToUPRFile(const CFontInfo& info) const {
@@ -59,17 +59,17 @@ void CPDFDevice::AddToUPRFile(const CFontInfo& info) const {
         GetDocument().SetParameter("FontOutline", ToUtf8(info.name + u"==" + outlines));
 }
 
-const fonts::FontSize* CPDFDevice::FindFontInfo(const LOGFONTW& font) const {
+const TovixFonts::FontSize* CPDFDevice::FindFontInfo(const LOGFONTW& font) const {
     if (!lastFont || lastFont->first != font)
-        lastFont.emplace(font, fonts::FontSize(font));
-    const fonts::FontSize& size = lastFont->second;
+        lastFont.emplace(font, TovixFonts::FontSize(font));
+    const TovixFonts::FontSize& size = lastFont->second;
     return size.face->engine && size.slant == 0 && size.bolden == 0 ? &size : nullptr;
 }
 
 void CPDFDevice::CheckFontWarnings(const CGDIFont* font) const {
     if (!GetSettings().fontWarnings || !IsLevel(font) || FindFontInfo(*font))
         return;
-    const fonts::FontSize& size = lastFont->second;
+    const TovixFonts::FontSize& size = lastFont->second;
     if (!size.face->engine) {
         OutputWarning(Format(LoadLocalisedString(noFontText),
                              CString(font->lfFaceName, std::ranges::find(font->lfFaceName, 0))));
@@ -93,7 +93,7 @@ bool CPDFDevice::NeedEmbeding(const CString& fontName) const {
 
 // Glyph numbers mean nothing without their font, so what only they can show is embedded, and so is a font
 // that came with the document: no reader has it.
-TovixPDF::Font* CPDFDevice::GetFontId(const fonts::FontFace::Ptr& face, const CString& text,
+TovixPDF::Font* CPDFDevice::GetFontId(const TovixFonts::FontFace::Ptr& face, const CString& text,
                                       bool byGlyph) const {
     const Encoding named = face->symbol ? Encoding::BuiltIn : Encoding::Western;
     const bool     embed = byGlyph || face->file.empty() || NeedEmbeding(face->fullName) ||
@@ -102,7 +102,7 @@ TovixPDF::Font* CPDFDevice::GetFontId(const fonts::FontFace::Ptr& face, const CS
 }
 
 bool CPDFDevice::IsFontSupported(const CGDIFont* font, const CString&, const CWordArray*) const {
-    const fonts::FontSize* const size = IsLevel(font) ? FindFontInfo(*font) : nullptr;
+    const TovixFonts::FontSize* const size = IsLevel(font) ? FindFontInfo(*font) : nullptr;
     return size && GetDocument().FindFont(size->face, Encoding::Glyphs);
 }
 
@@ -113,12 +113,13 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
     const CString   text    = byGlyph || font.lfCharSet == symbolCharSet ? whole : TrimRight(whole);
     if ((text.empty() && !byGlyph) || !ApplyPathState(true, true))
         return true;
-    const fonts::FontSize* const size = FindFontInfo(font);
+    const TovixFonts::FontSize* const size = FindFontInfo(font);
     if (!size) {
         CheckFontWarnings(&font);
         return false;
     }
-    const auto places          = fonts::ShapeText(*size, text, fonts::AllOf(glyphs), fonts::AllOf(advances));
+    const auto places =
+        TovixFonts::ShapeText(*size, text, TovixFonts::AllOf(glyphs), TovixFonts::AllOf(advances));
     TovixPDF::Font* const face = GetFontId(size->face, text, byGlyph || places.size() != text.size());
     if (!face)
         return false;

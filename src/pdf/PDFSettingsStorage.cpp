@@ -27,7 +27,7 @@ constexpr auto                kept       = std::nullopt;
 // and the same default in both.
 template <class Class, class T>
 struct Setting {
-    using Property = fields::Field<Class, T>;
+    using Property = TovixFields::Field<Class, T>;
 
     Setting(T Class::*field, const char* key, std::type_identity_t<T> fallback = {})
         : property(Property(field, key).Default(fallback)), member(field), name(key), absent(fallback) {}
@@ -78,7 +78,7 @@ class Table {
 public:
     template <class... Types>
     Table(Setting<Class, Types>&&... settings)
-        : properties(fields::Field<Class, Types>(settings.property)...), values{Value(settings)...} {}
+        : properties(TovixFields::Field<Class, Types>(settings.property)...), values{Value(settings)...} {}
 
     // In the user's settings
     void Save(TCRegistry& registry, const std::string& section, const Class& object,
@@ -95,7 +95,7 @@ public:
                 value.load(registry, section.c_str(), (value.name + suffix).c_str(), object);
     }
 
-    const fields::List<Class> properties;
+    const TovixFields::List<Class> properties;
 
 private:
     struct Value {

@@ -10,7 +10,7 @@
 
 namespace TovixGDI {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 bool SetBitmapAlphaFade(const View& to, const View& source, const AlphaFadeParams& params) {
     const uint64_t alpha = GetStoredRows(to.layout).alpha;

@@ -5,7 +5,7 @@
 
 namespace TovixGDI {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 void ScaleColour64ForBlackInk(int blackPercent, uint64_t& colour) {
     if (LightUnderBlackInk(blackPercent) < 100)

@@ -25,6 +25,7 @@ constexpr DWORD ScaleRGBForBlackInk(int blackPercent, DWORD colour) {
 void ScaleColour64ForBlackInk(int blackPercent, uint64_t& colour);
 
 // Darkens the target, which was filled from that rectangle of the source, by the source's fourth byte.
-bool ScaleBitmapForBlackInk(const pixels::View& to, const pixels::View& source, const CRect* = nullptr);
+bool ScaleBitmapForBlackInk(const TovixPixels::View& to, const TovixPixels::View& source,
+                            const CRect* = nullptr);
 
 } // namespace TovixGDI

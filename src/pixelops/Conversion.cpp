@@ -6,7 +6,7 @@
 
 namespace TovixGDI {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 namespace {
 

@@ -12,9 +12,9 @@ struct ColourKeyParams {
 };
 
 // Alpha 0 for pixels equal to the key, full for all others. The rest of a larger target is filled.
-bool ConvertWithColourKey(const pixels::View& to, const pixels::View& from, const ColourKeyParams&);
+bool ConvertWithColourKey(const TovixPixels::View& to, const TovixPixels::View& from, const ColourKeyParams&);
 
 // The common area laid over a colour; the result is opaque.
-bool ConvertOverBackground(const pixels::View& to, const pixels::View& from, COLORREF background);
+bool ConvertOverBackground(const TovixPixels::View& to, const TovixPixels::View& from, COLORREF background);
 
 } // namespace TovixGDI

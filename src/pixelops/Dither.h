@@ -10,6 +10,6 @@ enum class DitherMode : int { None, Ordered, FloydSteinberg };
 
 // Converts the common area. Alpha travels as it is stored, so it arrives as 0 from layouts without any.
 // False: an unknown mode or layout, and nothing was written.
-bool DitherPixels(const pixels::View& to, const pixels::View& from, DitherMode);
+bool DitherPixels(const TovixPixels::View& to, const TovixPixels::View& from, DitherMode);
 
 } // namespace TovixGDI

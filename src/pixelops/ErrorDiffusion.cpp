@@ -15,7 +15,7 @@
 
 namespace TovixGDI {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 namespace {
 

@@ -6,6 +6,6 @@
 namespace TovixGDI {
 
 // The common area, into a grey or palette layout. Every row runs from left to right.
-bool DiffuseErrors(const pixels::View& to, const pixels::View& from);
+bool DiffuseErrors(const TovixPixels::View& to, const TovixPixels::View& from);
 
 } // namespace TovixGDI

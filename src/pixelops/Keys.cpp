@@ -5,7 +5,7 @@
 
 namespace TovixGDI {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 namespace {
 

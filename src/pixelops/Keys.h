@@ -1,8 +1,8 @@
 // Passes that compare the stored pixels of a source with a key. All walk the area common to both bitmaps;
 // false means that nothing was written.
 //
-// A "colour" is first brought into the bitmap's stored form (pixels::GetStoredForm), alpha byte included; a
-// "value" is a stored word as it stands.
+// A "colour" is first brought into the bitmap's stored form (TovixPixels::GetStoredForm), alpha byte
+// included; a "value" is a stored word as it stands.
 #pragma once
 
 #include "platform/base/Rect.h"
@@ -15,8 +15,8 @@ struct KeyMaskParams {
     COLORREF colourIfKey, colourOther;
 };
 
-bool MaskFromKeyColour(const pixels::View& mask, const pixels::View& source, const KeyMaskParams&);
-bool MaskFromKeyValue(const pixels::View& mask, const pixels::View& source, const KeyMaskParams&);
+bool MaskFromKeyColour(const TovixPixels::View& mask, const TovixPixels::View& source, const KeyMaskParams&);
+bool MaskFromKeyValue(const TovixPixels::View& mask, const TovixPixels::View& source, const KeyMaskParams&);
 
 struct ReplaceKeyParams {
     COLORREF key;
@@ -24,8 +24,8 @@ struct ReplaceKeyParams {
 };
 
 // The target takes the replacement where the source holds the key, and stays as it is elsewhere.
-bool ReplaceKeyColour(const pixels::View& to, const pixels::View& source, const ReplaceKeyParams&);
-bool ReplaceKeyValue(const pixels::View& to, const pixels::View& source, const ReplaceKeyParams&);
+bool ReplaceKeyColour(const TovixPixels::View& to, const TovixPixels::View& source, const ReplaceKeyParams&);
+bool ReplaceKeyValue(const TovixPixels::View& to, const TovixPixels::View& source, const ReplaceKeyParams&);
 
 struct KeyAlphaParams {
     uint64_t     key; // a value
@@ -33,6 +33,7 @@ struct KeyAlphaParams {
 };
 
 // White with alpha 0 where the source holds the key; elsewhere the colour stays and alpha becomes full.
-bool SetAlphaFromKeyColour(const pixels::View& to, const pixels::View& source, const KeyAlphaParams&);
+bool SetAlphaFromKeyColour(const TovixPixels::View& to, const TovixPixels::View& source,
+                           const KeyAlphaParams&);
 
 } // namespace TovixGDI

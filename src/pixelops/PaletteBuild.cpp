@@ -7,7 +7,7 @@
 
 namespace TovixGDI {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 std::vector<RGBQUAD> GatherPalette(const View& source, int bitsPerPixel, std::optional<COLORREF> reserved) {
     const auto read = GetColourRows<Colour32>(source.layout).read;

@@ -9,7 +9,7 @@ namespace TovixGDI {
 
 // 2^bitsPerPixel entries from all pixels, transparent ones too. A reserved colour becomes entry 0, marked by
 // 1 in its fourth byte. Empty: the source has no layout, or the depth is not 1 to 8.
-std::vector<RGBQUAD> GatherPalette(const pixels::View& source, int bitsPerPixel,
+std::vector<RGBQUAD> GatherPalette(const TovixPixels::View& source, int bitsPerPixel,
                                    std::optional<COLORREF> reserved = {});
 
 } // namespace TovixGDI

@@ -8,12 +8,13 @@
 namespace TovixGDI {
 
 // Red lowest, alpha highest; 0 outside the bitmap, and for alpha where the layout has none
-DWORD    GetColAtPixel(const pixels::View&, int x, int y);
-uint64_t GetCol64AtPixel(const pixels::View&, int x, int y); // 16 bits a channel
+DWORD    GetColAtPixel(const TovixPixels::View&, int x, int y);
+uint64_t GetCol64AtPixel(const TovixPixels::View&, int x, int y); // 16 bits a channel
 
 // None: outside the bitmap
-std::optional<BYTE>  GetAlphaAtPixel(const pixels::View&, int x, int y); // as stored; 0 in layouts without
-std::optional<DWORD> GetValueAtPixel(const pixels::View&, int x, int y); // the first 32 stored bits
+std::optional<BYTE>  GetAlphaAtPixel(const TovixPixels::View&, int x,
+                                     int y); // as stored; 0 in layouts without
+std::optional<DWORD> GetValueAtPixel(const TovixPixels::View&, int x, int y); // the first 32 stored bits
 
 enum class TransparencyType {
     Opaque,
@@ -22,9 +23,9 @@ enum class TransparencyType {
 };
 
 // Both go by alpha as it counts: a view without transparency is opaque.
-TransparencyType GetTransparencyType(const pixels::View&);
+TransparencyType GetTransparencyType(const TovixPixels::View&);
 
 // The alpha that all pixels share, in the layout's own bits; -1 when they differ. Grey8 is taken for a mask.
-int GetFlatOpacity(const pixels::View&);
+int GetFlatOpacity(const TovixPixels::View&);
 
 } // namespace TovixGDI

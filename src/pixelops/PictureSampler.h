@@ -33,15 +33,15 @@ struct SampleOptions {
 // run that it is asked for in. Beyond the border of the source its nearest pixel holds.
 class PictureSampler {
 public:
-    PictureSampler(const pixels::View& source, const SamplePlacement&, const SampleOptions&);
+    PictureSampler(const TovixPixels::View& source, const SamplePlacement&, const SampleOptions&);
 
     // The target pixels from (x, y) on, written into `to` from (toX, toY) on, where they must have room. Any
     // buffer can be a view: {layout, count, 1, bytes}. Inks stay inks, and what has no transparency is
     // opaque.
-    void Sample(int x, int y, int count, const pixels::View& to, int toX = 0, int toY = 0) const;
+    void Sample(int x, int y, int count, const TovixPixels::View& to, int toX = 0, int toY = 0) const;
 
     // The part of the rectangle that lies inside the target, in bands
-    void Fill(const pixels::View& to, const CRect&) const;
+    void Fill(const TovixPixels::View& to, const CRect&) const;
 
     bool HasTransparency() const;
 
@@ -52,7 +52,7 @@ private:
     void AverageBoxes(double step);
     void MakePaletteColours();
 
-    void SampleRun(const Run&, const pixels::View& to, int toX, int toY) const;
+    void SampleRun(const Run&, const TovixPixels::View& to, int toX, int toY) const;
     void SampleWords(const Run&, uint64_t*) const;
     void SampleInkBox(const Run&, uint64_t*) const;
     template <class Colour>
@@ -68,9 +68,9 @@ private:
     template <class Colour>
     void ApplyKey(Colour*, int count, bool targetHasAlpha) const;
 
-    pixels::View    source;
-    SamplePlacement placement;
-    SampleOptions   options; // as they hold for this source
+    TovixPixels::View source;
+    SamplePlacement   placement;
+    SampleOptions     options; // as they hold for this source
 
     int                   boxSize = 1, boxStride = 1; // a side in pixels, and from one to the next
     std::vector<uint32_t> paletteColours; // with the alpha that keys and the transparent index give

@@ -8,7 +8,7 @@
 
 namespace TovixGDI {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 namespace TovixGDI {
 
-CRect GetWorkingRect(const pixels::View& view, const CRect* rect) {
+CRect GetWorkingRect(const TovixPixels::View& view, const CRect* rect) {
     if (!rect)
         return CRect(0, 0, view.width, view.height);
     const int64_t sign   = rect->top <= 0 && rect->bottom <= 0 ? -1 : 1;

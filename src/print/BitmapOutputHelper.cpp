@@ -114,13 +114,13 @@ void CBitmapMaskHelper::Output(const Key& key) {
         return;
     CreateMask(key.bitmap->GetClipRect().Width(), key.bitmap->GetClipRect().Height());
 
-    const pixels::View bits = mask->GetView();
-    gdi::Region        opaque{.rule = T2DFill::Winding};
-    CRect              all;
+    const TovixPixels::View bits = mask->GetView();
+    TovixDC::Region         opaque{.rule = T2DFill::Winding};
+    CRect                   all;
     ForEachStrip(key, [&](const CRect& strip) {
         Kernel::ClearImage(bits, PALETTEINDEX(1), &strip);
         all.UnionRect(all, ToOutput(strip));
-        opaque.path.Add(gdi::MakeBox(ToDevice(ToOutput(strip))).curves.front());
+        opaque.path.Add(TovixDC::MakeBox(ToDevice(ToOutput(strip))).curves.front());
     });
     if (all.IsRectEmpty())
         return;

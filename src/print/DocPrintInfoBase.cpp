@@ -43,8 +43,8 @@ TOVIX_CLASS_IMPL(CDocPrintInfoBase, nullptr, 0)
 
 // Every option once, with the value of a new object where an absent key stands for another. Those without a
 // key are a job's own. The list is not kept: some defaults follow the host's units.
-fields::List<CDocPrintInfoBase> CDocPrintInfoBase::Fields() {
-    using fields::Field;
+TovixFields::List<CDocPrintInfoBase> CDocPrintInfoBase::Fields() {
+    using TovixFields::Field;
     using Info               = CDocPrintInfoBase;
     const int twoMillimetres = int(TCUnit::GetAppUpi() * 0.07874015748031496);
     return {

@@ -215,7 +215,7 @@ public:
     virtual void _LoadForPrinting(const CDocPrintInfoBase& source, CArchive&);
 
 private:
-    static fields::List<CDocPrintInfoBase> Fields();
+    static TovixFields::List<CDocPrintInfoBase> Fields();
 
     bool SharesSheets() const;
 

@@ -75,7 +75,7 @@ int StrengthOfLight(DWORD rgb, const CColour& recolour, const CColour* colour, i
 int StrengthOfInks(DWORD kymc, const CColour* colour, int shade, const CGDIColourTransform* transform) {
     if (colour && shade == 0)
         kymc = InksOf(*colour, transform);
-    return int(pixels::StrengthOf(CyanOf(kymc), MagentaOf(kymc), YellowOf(kymc), BlackOf(kymc)));
+    return int(TovixPixels::StrengthOf(CyanOf(kymc), MagentaOf(kymc), YellowOf(kymc), BlackOf(kymc)));
 }
 
 void SetInks(DWORD kymc, BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black) {
@@ -295,16 +295,16 @@ void CDrawModeSepCMYK::ProcessBlended(CBitmap* bitmap, const CGDIColourTransform
 // A profile is slow for single pixels, so the picture passes it as a whole.
 void CDrawModeSepCMYK::ProcessPixels(CBitmap* bitmap, const CGDIColourTransform* transform,
                                      const CColour* recolour) const {
-    const pixels::View view = bitmap ? bitmap->GetView() : pixels::View();
-    const ColourChain  chain(ForSurface(transform, true), COLOR_RGB, COLOR_CMYK,
+    const TovixPixels::View view = bitmap ? bitmap->GetView() : TovixPixels::View();
+    const ColourChain       chain(ForSurface(transform, true), COLOR_RGB, COLOR_CMYK,
                             bitmap ? bitmap->GetLogicalColourSpace() : nullptr);
-    if (view.IsEmpty() || !chain.IsManaged() || IsGivenInInks(recolour) || pixels::IsInk(view.layout) ||
-        pixels::IsPalette(view.layout)) {
+    if (view.IsEmpty() || !chain.IsManaged() || IsGivenInInks(recolour) || TovixPixels::IsInk(view.layout) ||
+        TovixPixels::IsPalette(view.layout)) {
         CDrawMode::Process(bitmap, transform, recolour);
         return;
     }
-    CCMYKBitmap        separated(view.width, view.height, 32);
-    const pixels::View inks = separated.GetView();
+    CCMYKBitmap             separated(view.width, view.height, 32);
+    const TovixPixels::View inks = separated.GetView();
     if (!chain.Convert(inks, view))
         throw std::bad_alloc();
     ChangeColours(view, [&](DWORD rgb, int x, int y) {
@@ -462,8 +462,8 @@ void CDrawModeSepSpot::Process(CBitmap* bitmap, const CGDIColourTransform* trans
         CReColourBitmapHelper(bitmap, transform, spot.get()).ReColourBitmap();
     } else { // no ink; its holes stay holes
         const Kernel::CPtr<const CBitmap> before = bitmap->IsTransparent() ? bitmap->Clone() : nullptr;
-        if (pixels::IsPalette(bitmap->GetView().layout) && bitmap->GetPalette())
-            std::fill_n(bitmap->GetPalette(), bitmap->GetPaletteSize(), pixels::ToQuad(0xFFFFFF));
+        if (TovixPixels::IsPalette(bitmap->GetView().layout) && bitmap->GetPalette())
+            std::fill_n(bitmap->GetPalette(), bitmap->GetPaletteSize(), TovixPixels::ToQuad(0xFFFFFF));
         else if (Kernel::ClearImage(*bitmap, bitmap->IsCMYK() ? 0 : 0xFFFFFF); before)
             Kernel::CopyAlpha(*bitmap, before->GetSourceView());
         else

@@ -27,7 +27,7 @@ T2DPolyDblCurve MakeFigures(const T2DArrayPoint& points, const CArray<int>& coun
     for (const int count : counts) {
         if (count >= 2)
             shape.curves.push_back(
-                gdi::MakeFigure(rest.first(count), allClosed || rest[0] == rest[count - 1]));
+                TovixDC::MakeFigure(rest.first(count), allClosed || rest[0] == rest[count - 1]));
         rest = rest.subspan(count);
     }
     return shape;
@@ -54,8 +54,8 @@ CRect GetCrop(CSize pixels, const CRect& rect, const T2DPolyPolygon* crop) {
 }
 
 // Our pixels are the logical units of the device context, which an enhanced metafile's viewport scales.
-gdi::Region MakeRegionOn(CDC& dc, const T2DPolyPolygon& area, T2DFill rule) {
-    gdi::Region region = MakeRegion(area, {}, rule);
+TovixDC::Region MakeRegionOn(CDC& dc, const T2DPolyPolygon& area, T2DFill rule) {
+    TovixDC::Region region = MakeRegion(area, {}, rule);
     region.path.Transform(dc.State().ToDevice());
     return region;
 }
@@ -186,7 +186,7 @@ void CPrinterDevice::SetFrameClipRegion(const CRect& rect) {
     if (std::max(rect.Width(), rect.Height()) > widestFrame || rect.Width() == -1 || rect.Height() == -1) {
         dc->SelectClipRgn(nullptr);
     } else {
-        const gdi::Region region = MakeRegionOn(*dc, rect, T2DFill::EvenOdd);
+        const TovixDC::Region region = MakeRegionOn(*dc, rect, T2DFill::EvenOdd);
         dc->SelectClipRgn(&region);
     }
 }
@@ -194,7 +194,7 @@ void CPrinterDevice::SetFrameClipRegion(const CRect& rect) {
 void CPrinterDevice::SetClipArea(T2DPolyPolygon* area, T2DFill rule) {
     if (!area || area->counts.empty() || !GetDeviceDC())
         return;
-    const gdi::Region region = MakeRegionOn(*GetDeviceDC(), *area, rule);
+    const TovixDC::Region region = MakeRegionOn(*GetDeviceDC(), *area, rule);
     GetDeviceDC()->SaveDC();
     ++own.savedClips;
     GetDeviceDC()->SelectClipRgn(&region, RGN_AND);
@@ -262,7 +262,7 @@ void CPrinterDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect) {
 
 int CPrinterDevice::OPIBitmap(const CBitmap* bitmap, const CRect& rect, const CString& fileName,
                               const T2DPolyPolygon* placement, const T2DPolyPolygon* crop) {
-    const CString name = gdi::WithoutControls(fileName);
+    const CString name = TovixDC::WithoutControls(fileName);
     if (!own.opi || !bitmap || name.empty() || !placement || placement->points.size() < 4 || !IsPostscript())
         return 0;
 

@@ -29,7 +29,7 @@ constexpr int      usualRasterDpi = 150, usualThreshold = 250;
 constexpr unsigned cannotStretchText = 16, lostGroundText = 540;
 constexpr int      yesOrNoWithWarning = 0x34;
 
-gdi::Caps GetCapsOf(const CDC& dc) {
+TovixDC::Caps GetCapsOf(const CDC& dc) {
     const auto pair = [&](int x, int y) { return CSize(dc.GetDeviceCaps(x), dc.GetDeviceCaps(y)); };
     return {.pixels      = pair(HORZRES, VERTRES),
             .millimetres = pair(HORZSIZE, VERTSIZE),
@@ -40,12 +40,12 @@ gdi::Caps GetCapsOf(const CDC& dc) {
 }
 
 // Stands for the printer while a page is measured: it answers the same, and only notes that something came.
-struct MeasuringSink : gdi::JobSink {
+struct MeasuringSink : TovixDC::JobSink {
     MeasuringSink(bool takesRaw, bool& drawnOn) : takesRaw(takesRaw), drawnOn(drawnOn) {}
 
-    bool Shape(const gdi::State&, const T2DPolyDblCurve&, bool, bool) override { return drawnOn = true; }
-    bool Text(const gdi::State&, const gdi::TextRun&) override { return drawnOn = true; }
-    bool Picture(const gdi::State&, const gdi::Image&) override { return drawnOn = true; }
+    bool Shape(const TovixDC::State&, const T2DPolyDblCurve&, bool, bool) override { return drawnOn = true; }
+    bool Text(const TovixDC::State&, const TovixDC::TextRun&) override { return drawnOn = true; }
+    bool Picture(const TovixDC::State&, const TovixDC::Image&) override { return drawnOn = true; }
     bool StartDoc(const DOCINFOW&) override { return true; }
     bool StartPage() override { return true; }
     bool EndPage() override { return true; }
@@ -413,7 +413,7 @@ void CPrinterRC::Print(const TextRun& run) {
     const CDWordArray widths =
         run.advances && !run.advances->empty()
             ? *run.advances
-            : fonts::NaturalWidths(fonts::FontSize(font), run.text, fonts::AllOf(run.glyphs));
+            : TovixFonts::NaturalWidths(TovixFonts::FontSize(font), run.text, TovixFonts::AllOf(run.glyphs));
 
     const CRect box    = GetInkBox({run.origin, run.text, run.glyphs, &widths, run.rect, run.ansi}, font);
     const auto  repeat = [&](CRenderContext& other) {

@@ -235,10 +235,10 @@ private:
     CString GetEpsClip() const;
 
     struct ClipOnDevice {
-        SharedArea   area;
-        CRect        frame;
-        T2DLtGeneral view;
-        gdi::Clip    clip;
+        SharedArea    area;
+        CRect         frame;
+        T2DLtGeneral  view;
+        TovixDC::Clip clip;
     };
 
     ClipOnDevice lastClip;  // which may be of many points

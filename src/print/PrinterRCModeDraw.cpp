@@ -307,9 +307,10 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
         return;
     CPrinterDevice& device = GetDevice();
     CPen            devicePen;
-    devicePen.data    = std::make_shared<gdi::Pen>(gdi::Pen{.style  = direct ? GetPenStyle(style) : PS_SOLID,
-                                                            .width  = width,
-                                                            .colour = device.GetCurrentColour()});
+    devicePen.data =
+        std::make_shared<TovixDC::Pen>(TovixDC::Pen{.style  = direct ? GetPenStyle(style) : PS_SOLID,
+                                                    .width  = width,
+                                                    .colour = device.GetCurrentColour()});
     const float miter = device.GetMiterLimit();
     if (direct)
         device.SetMiterLimit(std::max(float(style.GetMiter()), 1.f));

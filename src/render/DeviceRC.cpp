@@ -12,7 +12,7 @@ void CDCDevice::SetDeviceClipRect(const CRect& rect) {
     CDevice::SetDeviceClipRect(rect);
     if (!TC_VERIFY(GetDeviceDC()))
         return;
-    const gdi::Region region = MakeRegion(T2DPolyPolygon(rect));
+    const TovixDC::Region region = MakeRegion(T2DPolyPolygon(rect));
     GetDeviceDC()->SelectClipRgn(&region);
 }
 

@@ -215,7 +215,7 @@ bool CRenderContext::SetClipRegion(const T2DOutline& outline) {
         return true;
     int mode = RGN_COPY;
     for (const T2DOutline::Item& item : outline.items) {
-        const gdi::Region region = MakeRegion(item.polygons, GetCurrentTransform());
+        const TovixDC::Region region = MakeRegion(item.polygons, GetCurrentTransform());
         dc->SelectClipRgn(&region, std::exchange(mode, RGN_OR));
     }
     return true;

@@ -62,7 +62,7 @@ bool PaintBorder(const IPictureTube& tube, const BorderShape& shape, const T2DLt
          LayOutBorder(shape, toPixels.GetInverse().ApplyToDRect(area), {1 / scale.GetX(), 1 / scale.GetY()}))
         quads.push_back(ToQuad(piece, toPixels));
 
-    std::vector<pixels::View> tiles(std::min(tube.GetNumberOfTiles(), tileCount));
+    std::vector<TovixPixels::View> tiles(std::min(tube.GetNumberOfTiles(), tileCount));
     for (unsigned i = 0; i < tiles.size(); ++i)
         if (const CBitmap* tile = tube.GetBitmapTileAtIndex(i))
             tiles[i] = tile->GetSourceView();

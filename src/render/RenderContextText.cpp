@@ -68,11 +68,11 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CDWordArr
 
 void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArray* glyphs,
                               const CDWordArray& advances, const CRect* box, unsigned align, bool ansi) {
-    if (text.empty() && fonts::AllOf(glyphs).empty())
+    if (text.empty() && TovixFonts::AllOf(glyphs).empty())
         return;
     DrawAsObject([&] {
         const CDWordArray* given = advances.empty() ? nullptr : &advances;
-        if (IsTextOutOfSight(point, std::max(text.size(), fonts::AllOf(glyphs).size()), given))
+        if (IsTextOutOfSight(point, std::max(text.size(), TovixFonts::AllOf(glyphs).size()), given))
             return;
         if (box && align & (TextAlign::Baseline | TextAlign::Left)) {
             PreProcessTextOut(point, text, glyphs, given, *box, ansi);

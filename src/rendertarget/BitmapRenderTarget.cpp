@@ -24,7 +24,7 @@ void FillPixels(const Plane& pixels, const CRect& rect, SpanColour colour) {
     if (part.IsRectEmpty())
         return;
     BYTE* const first = pixels.At(part.left, part.top);
-    const DWORD word  = pixels::IsInk(pixels.view.layout) ? colour.colour : SwapRedAndBlue(colour.colour);
+    const DWORD word = TovixPixels::IsInk(pixels.view.layout) ? colour.colour : SwapRedAndBlue(colour.colour);
     for (int x = 0; x < part.Width(); ++x) {
         std::memcpy(first + ptrdiff_t(x) * pixels.pixelSize, &word, sizeof word);
         first[ptrdiff_t(x + 1) * pixels.pixelSize - 1] = colour.alpha;
@@ -33,8 +33,8 @@ void FillPixels(const Plane& pixels, const CRect& rect, SpanColour colour) {
         std::memcpy(pixels.At(part.left, y), first, size_t(part.Width()) * pixels.pixelSize);
 }
 
-void SetAlphaToLowestBytes(const Plane& to, const pixels::View& from) {
-    const auto read = pixels::GetStoredRows(from.layout).read;
+void SetAlphaToLowestBytes(const Plane& to, const TovixPixels::View& from) {
+    const auto read = TovixPixels::GetStoredRows(from.layout).read;
     if (!read)
         return;
     std::vector<uint64_t> stored(from.width);
@@ -66,7 +66,7 @@ Format::Type BitmapRenderTarget::GetPixelFormat(const CBitmap* bitmap) {
     case Order::Bgr:
         return depth == 32 ? Format::Rgba : depth == 8 ? Format::Indexed : Format::Unknown;
     case Order::Cmyk:
-        return bitmap->GetIteratorType() == pixels::Layout::Cmyka40 ? Format::Cmyka : Format::Unknown;
+        return bitmap->GetIteratorType() == TovixPixels::Layout::Cmyka40 ? Format::Cmyka : Format::Unknown;
     case Order::Grey:
     case Order::GreyAlpha:
         return Format::Grey;

@@ -345,7 +345,7 @@ private:
     // From the pixels of a picture to those of the device
     T2DLtGeneral PlacePicture(CSize, const CRect& world) const;
 
-    bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
+    bool RasterizePicture(const TovixPixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
                           const CGDIBrush*, RenderTargetBitmapQuality::Type,
                           std::unique_ptr<SpanSource> mask = nullptr,
                           const T2DPolyPolygon& shape      = {}); // in world units; empty: all of the picture

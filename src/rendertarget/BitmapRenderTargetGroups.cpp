@@ -22,10 +22,10 @@ void ClearToTransparent(const Plane& pixels) {
 }
 
 Plane PartOf(const Plane& whole, const CRect& part) {
-    pixels::View view = whole.view;
-    view.bits         = whole.At(part.left, part.top);
-    view.width        = part.Width();
-    view.height       = part.Height();
+    TovixPixels::View view = whole.view;
+    view.bits              = whole.At(part.left, part.top);
+    view.width             = part.Width();
+    view.height            = part.Height();
     return {view, part.TopLeft()};
 }
 
@@ -65,9 +65,9 @@ Plane ShowChannels(const Plane& source, BYTE channels, const CGDIColourTransform
     constexpr int      inkCount = 4;
     constexpr COLORREF midGrey  = 0x7F7F7F;
 
-    const Plane shown(source.rect, pixels::Layout::Bgr32);
+    const Plane shown(source.rect, TovixPixels::Layout::Bgr32);
     if (channels & IBitmapRenderTarget::Inks) {
-        const Plane inks(source.rect, pixels::Layout::Cmyk32);
+        const Plane inks(source.rect, TovixPixels::Layout::Cmyk32);
         for (int y = 0; y < source.view.height; ++y)
             for (int x = 0; x < source.view.width; ++x)
                 for (int ink = 0; ink < inkCount; ++ink)
@@ -155,9 +155,9 @@ Plane BitmapRenderTarget::CreateCompatiblePlane(const CRect& rect) {
     for (const Plane& spare : sparePlanes)
         if (spare.view.width >= rect.Width() && spare.view.height >= rect.Height() &&
             spare.view.pin.use_count() == 1) {
-            pixels::View part = spare.view;
-            part.width        = rect.Width();
-            part.height       = rect.Height();
+            TovixPixels::View part = spare.view;
+            part.width             = rect.Width();
+            part.height            = rect.Height();
             return {part, rect.TopLeft()};
         }
     Kernel::CPtr<CBitmap> made;
@@ -343,7 +343,7 @@ bool BitmapRenderTarget::BlendOnto(Kernel::CPtr<CBitmap> destination, BYTE chann
             return true;
         source = ShowChannels(source, channels, transform);
     } else if (transform && transform->HasRgbTransform()) {
-        const Plane managed(source.rect, pixels::Layout::Bgr32);
+        const Plane managed(source.rect, TovixPixels::Layout::Bgr32);
         ColourChain(transform, COLOR_RGB, COLOR_RGB).Convert(managed.view, source.view);
         source = managed;
     }

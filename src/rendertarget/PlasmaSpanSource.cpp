@@ -10,8 +10,9 @@
 namespace TovixGDI {
 namespace {
 
-pixels::View MakeTile(const std::vector<BYTE>& plasma, int side, const ColourRamp& ramp, SpanFormat format) {
-    using pixels::Layout;
+TovixPixels::View MakeTile(const std::vector<BYTE>& plasma, int side, const ColourRamp& ramp,
+                           SpanFormat format) {
+    using TovixPixels::Layout;
     const Plane tile(CRect(0, 0, side, side), format == SpanFormat::Opacity ? Layout::Grey8
                                               : format == SpanFormat::Cmyk  ? Layout::Cmyka40
                                                                             : Layout::Rgb32);

@@ -21,7 +21,7 @@ class RenderTargetRasterizer::Painter {
 public:
     Painter(const RenderTargetRasterizer& renderer, const SpanPaint& paint, const Plane* mask)
         : renderer(renderer), operations(*renderer.operations), paint(paint), mask(mask),
-          inks(pixels::IsInk(renderer.target.view.layout)), solid(paint.GetSolid()),
+          inks(TovixPixels::IsInk(renderer.target.view.layout)), solid(paint.GetSolid()),
           lastOpacity(operations.BlendsSolidSpans() ? paint.GetLastOpacity() : 255) {
         if (solid)
             colour = ToCmyka(inks ? solid->colour : solid->GetRgba(), solid->alpha);

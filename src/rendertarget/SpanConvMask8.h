@@ -12,7 +12,7 @@ namespace TovixGDI {
 // The levels of a mask of 8 bits, and full opacity around it
 class SpanConvMask8 : public SpanSource {
 public:
-    SpanConvMask8(pixels::View levels, CPoint topLeft) : mask(std::move(levels)), origin(topLeft) {}
+    SpanConvMask8(TovixPixels::View levels, CPoint topLeft) : mask(std::move(levels)), origin(topLeft) {}
 
     void Generate(DWORD*, BYTE* alpha, int x, int y, int count) const override {
         std::fill_n(alpha, count, 255);
@@ -24,8 +24,8 @@ public:
     }
 
 private:
-    pixels::View mask;
-    CPoint       origin;
+    TovixPixels::View mask;
+    CPoint            origin;
 };
 
 } // namespace TovixGDI

@@ -14,7 +14,8 @@ namespace TovixGDI {
 namespace {
 
 // The levels of a mask for an area of other pixels, which the transform leads into its own. Null: no memory.
-Kernel::CPtr<CBitmap> SampleMask(const pixels::View& mask, const CRect& area, const T2DLtGeneral& toMask) {
+Kernel::CPtr<CBitmap> SampleMask(const TovixPixels::View& mask, const CRect& area,
+                                 const T2DLtGeneral& toMask) {
     const auto sampled = Kernel::MakePtr<CLtBitmap>(false);
     if (!sampled->Create(area.Width(), area.Height(), 8, Kernel::ColourOrder::Grey,
                          Kernel::BitmapOrigin::Top))
@@ -183,8 +184,8 @@ bool RenderTargetRenderTreeVisitor::PushGroup(const TreeNodeTransparencyGroup& n
         return true;
     }
 
-    const CRect        area = Intersection(node.TransformDeviceRect(view, rect), target->GetDeviceClipRect());
-    const pixels::View levels = options.mask->GetView();
+    const CRect area = Intersection(node.TransformDeviceRect(view, rect), target->GetDeviceClipRect());
+    const TovixPixels::View levels = options.mask->GetView();
     const bool shows = !area.IsRectEmpty() && !levels.IsEmpty() && Describe(levels.layout).bitsPerPixel == 8;
     options.mask =
         !shows ? nullptr

@@ -174,7 +174,7 @@ CStringA TreeNodeText::AsStringA() const {
 TreeNodeBitmap::TreeNodeBitmap(Kernel::CPtr<const CBitmap> picture, const IPictureResource* source,
                                const CRect& rect, RenderTargetBitmapQuality::Type quality,
                                Kernel::CPtr<const CGDIBrush> brush)
-    : bitmap(std::move(picture)), hasInks(pixels::IsInk(bitmap->GetIteratorType())), rect(rect),
+    : bitmap(std::move(picture)), hasInks(TovixPixels::IsInk(bitmap->GetIteratorType())), rect(rect),
       quality(quality), brush(std::move(brush)) {
     const auto* const counted = dynamic_cast<const Kernel::CRefCount*>(source);
     if (counted && counted->GetRefCount() > 0) {

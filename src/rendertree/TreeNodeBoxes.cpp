@@ -332,11 +332,11 @@ CRect TreeNodeText::WithBars(const CRect& rect) const {
 
 // From the boxes that the font keeps of its glyphs: making their outlines takes several times as long.
 CRect TreeNodeText::GetApproxBBox() const {
-    const fonts::FontSize size(*font);
-    const int             bold = ToInt(std::ceil(2 * size.bolden));
-    T2DDblRect            ink;
+    const TovixFonts::FontSize size(*font);
+    const int                  bold = ToInt(std::ceil(2 * size.bolden));
+    T2DDblRect                 ink;
     for (const auto& place :
-         fonts::ShapeText(size, ansi ? font->ThroughCodePage(text) : text, glyphs, widths))
+         TovixFonts::ShapeText(size, ansi ? font->ThroughCodePage(text) : text, glyphs, widths))
         ink |= T2DLtGeneral(size.x, size.x * size.slant, place.x, 0, -size.y, place.y)
                    .ApplyToDRect(Inflated(size.face->Box(place.glyph), bold + 1));
     const T2DLtGeneral placed = T2DLtRotate(size.turn) + T2DLtTranslate(position.x, position.y);

@@ -213,7 +213,7 @@ RawData BitmapResource::GetStreamedCopy() const {
     if (!full.bitmap)
         return nullptr;
     const CSize  size    = Streamed(full.bitmap->Size());
-    const Bitmap reduced = pixels::IsPalette(full.bitmap->GetIteratorType())
+    const Bitmap reduced = TovixPixels::IsPalette(full.bitmap->GetIteratorType())
                                ? HalvePalettePicture(*full.bitmap, streamedHalvings)
                                : full.bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
     return reduced ? EncodePicture(*reduced, GetHoldingFormat(*reduced, format), 0, full.ownProfile)

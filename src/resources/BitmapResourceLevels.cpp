@@ -34,12 +34,12 @@ Bitmap Resized(const CBitmap& picture, CSize size, ResampleOption::Type option) 
     return nullptr;
 }
 
-bool HasPalette(const CBitmap& picture) { return pixels::IsPalette(picture.GetIteratorType()); }
+bool HasPalette(const CBitmap& picture) { return TovixPixels::IsPalette(picture.GetIteratorType()); }
 
 // Less than the picture takes, unless that has only a bit or two for a pixel
 size_t GetHalvedSize(const CBitmap& picture, int times) {
-    const pixels::View plan = TovixIMG::PlanImport(TovixIMG::PictureOf(picture), {}, times).view;
-    return size_t(plan.width) * plan.height * pixels::Describe(plan.layout).bitsPerPixel / 8;
+    const TovixPixels::View plan = TovixIMG::PlanImport(TovixIMG::PictureOf(picture), {}, times).view;
+    return size_t(plan.width) * plan.height * TovixPixels::Describe(plan.layout).bitsPerPixel / 8;
 }
 
 Bitmap DecodeCache(const StoredBytes& cache) {

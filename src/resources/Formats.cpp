@@ -66,7 +66,7 @@ Filter::RawData EncodeExactly(const CBitmap& bitmap, GUID& format, const Filter:
     const FilterManager* const filters = FilterManager::GetInstance();
     const bool losesProfile = profile && filters && filters->GetExportCaps(format, caps) && !caps.profile;
     const bool changes      = format == FormatId::Jpeg || losesProfile || !KeepsShades(bitmap, format) ||
-                         (format == FormatId::HdPhoto && pixels::IsWide(bitmap.GetIteratorType()));
+                         (format == FormatId::HdPhoto && TovixPixels::IsWide(bitmap.GetIteratorType()));
     format = GetHoldingFormat(bitmap, changes ? FormatId::Png : format);
     return EncodePicture(bitmap, format, format == FormatId::HdPhoto ? 0 : CompressionPreset::Default,
                          profile);

@@ -2,7 +2,7 @@
 
 namespace TovixGDI {
 
-gdi::Region InvalidBatch::GetRegion() const {
+TovixDC::Region InvalidBatch::GetRegion() const {
     T2DPolyPolygon boxes;
     for (const CRect& rect : pixels)
         boxes += T2DPolyPolygon(rect);

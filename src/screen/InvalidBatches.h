@@ -12,7 +12,7 @@ struct InvalidBatch {
     TCRect             area;   // around them, on the page
     std::vector<CRect> pixels; // of each; none is empty
 
-    gdi::Region GetRegion() const;
+    TovixDC::Region GetRegion() const;
 };
 
 // toPixels(area, around it and those before it in its batch). An area without pixels ends no batch.

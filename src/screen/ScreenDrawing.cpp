@@ -140,7 +140,7 @@ void ScreenDrawing::Draw(RenderTargetDraw* host, bool eraseAreas, bool unlimited
 
     for (const InvalidBatch& batch : MakeBatches(areas, toPixels)) {
         if (CDC* const dc = backDevice ? backDevice->GetDevice() : nullptr) {
-            const gdi::Region region = batch.GetRegion();
+            const TovixDC::Region region = batch.GetRegion();
             dc->SelectClipRgn(&region);
         }
         // A recording that is given up has drawn into the back buffer, so each try starts afresh.

@@ -63,7 +63,7 @@ void CScreenRC::Update(CRenderer* renderer, bool erase, bool exact) {
         for (const CRect& rect : batch.pixels)
             region.AddUnion(rect);
         if (CDC* const dc = GetBitmapDC()) {
-            const gdi::Region clip = batch.GetRegion();
+            const TovixDC::Region clip = batch.GetRegion();
             dc->SelectClipRgn(&clip);
         }
         SetDeviceClipRect(view.ApplyToMaxRect(batch.area));

@@ -9,13 +9,13 @@ namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(CLineStyleStroke, CLineStyle::GetThisClass(), 1)
 
-const fields::List<CLineStyleStroke>& CLineStyleStroke::Fields() {
-    using fields::Field;
+const TovixFields::List<CLineStyleStroke>& CLineStyleStroke::Fields() {
+    using TovixFields::Field;
     using Self = CLineStyleStroke;
-    static const fields::List<Self> list{Field(&Self::seed, g_attSeed).Always().KeptIfAbsent(),
-                                         NumberField(&Self::flow, g_attFlow, 1).Tolerance(epsilon),
-                                         Field(&Self::outer, g_attOuter).Default(true),
-                                         Field(&Self::inner, g_attInner).Default(true)};
+    static const TovixFields::List<Self> list{Field(&Self::seed, g_attSeed).Always().KeptIfAbsent(),
+                                              NumberField(&Self::flow, g_attFlow, 1).Tolerance(epsilon),
+                                              Field(&Self::outer, g_attOuter).Default(true),
+                                              Field(&Self::inner, g_attInner).Default(true)};
     return list;
 }
 

@@ -75,7 +75,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    static const fields::List<CLineStyleStroke>& Fields();
+    static const TovixFields::List<CLineStyleStroke>& Fields();
 
     T2DArrayPoint                   GetDrawnPath(const CPoint*, int count, bool closed) const;
     std::unique_ptr<CStrokeVisitor> Visit(IDrawingLineRenderer&, const T2DArrayPoint&, bool closed,

@@ -8,12 +8,12 @@ namespace TovixGDI {
 TOVIX_CLASS_IMPL(CStrokeBrushParams, nullptr, 10)
 
 // Stored brushes have their least value under "Max" as well, and readers take it from there.
-const fields::List<CStrokeBrushParams>& CStrokeBrushParams::Fields() {
+const TovixFields::List<CStrokeBrushParams>& CStrokeBrushParams::Fields() {
     using Self = CStrokeBrushParams;
-    static const fields::List<Self> list{NumberField(&Self::Min, "Min", 0), NumberField(&Self::Min, "Max", 1),
-                                         NumberField(&Self::Width, "Width", 1),
-                                         NumberField(&Self::Opacity, "Opacity", 1),
-                                         NumberField(&Self::Max, "RangeMax", 1)};
+    static const TovixFields::List<Self> list{
+        NumberField(&Self::Min, "Min", 0), NumberField(&Self::Min, "Max", 1),
+        NumberField(&Self::Width, "Width", 1), NumberField(&Self::Opacity, "Opacity", 1),
+        NumberField(&Self::Max, "RangeMax", 1)};
     return list;
 }
 

@@ -23,7 +23,7 @@ public:
     double Min = 0, Max = 1, Width = 1, Opacity = 1;
 
 private:
-    static const fields::List<CStrokeBrushParams>& Fields();
+    static const TovixFields::List<CStrokeBrushParams>& Fields();
 };
 
 } // namespace TovixGDI

@@ -144,7 +144,7 @@ bool CStroke_Brush::EnsureTexturesVisible() {
 bool CStroke_Brush::IsBrokenPalette(const RGBQUAD* palette) const {
     for (int i = 0; palette && i < paletteSize; ++i)
         if (const BYTE level = i == 255 ? 255 : 255 - i;
-            pixels::ToColour(palette[i]) != RGB(level, level, level))
+            TovixPixels::ToColour(palette[i]) != RGB(level, level, level))
             return false;
     return palette != nullptr;
 }

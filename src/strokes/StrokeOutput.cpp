@@ -26,7 +26,7 @@ private:
 
 } // namespace
 
-double GetHeightOfSoftTexture(const pixels::View& texture) {
+double GetHeightOfSoftTexture(const TovixPixels::View& texture) {
     constexpr BYTE   faint = 16;
     constexpr double least = 4; // thinner ones are hardly more than their borders
     const int        size  = Describe(texture.layout).bitsPerPixel / 8;

@@ -15,7 +15,7 @@ inline bool IsInkTexture(const CBitmap& texture) { return texture.GetBitsPerPixe
 
 // From this height on the page, in pixels, a texture has faded before it reaches its border, and nobody sees
 // whether the border is soft. Soft ones cost more.
-double GetHeightOfSoftTexture(const pixels::View&);
+double GetHeightOfSoftTexture(const TovixPixels::View&);
 
 // Where a stroke crosses itself, its ink does not add up.
 inline Texture::Mode GetStrokeMode(const CBitmap& texture) {

@@ -57,9 +57,9 @@ void StrokeDblCurveMetrics_Manager::Clear() {
 
 TOVIX_CLASS_IMPL(CStroke_Pressure, nullptr, 10)
 
-const fields::List<CStroke_Pressure>& CStroke_Pressure::Fields() {
+const TovixFields::List<CStroke_Pressure>& CStroke_Pressure::Fields() {
     using Self = CStroke_Pressure;
-    static const fields::List<Self> list{
+    static const TovixFields::List<Self> list{
         ObjectField(&Self::curve, "Curve").NotCompared(),
         NumberField(&Self::upper, "Upper", 1).Tolerance(epsilon),
         NumberField(&Self::lower, "Lower", 0).Tolerance(epsilon),

@@ -92,7 +92,7 @@ public:
 private:
     using Cache = StrokeDblCurveMetrics_Manager;
 
-    static const fields::List<CStroke_Pressure>& Fields();
+    static const TovixFields::List<CStroke_Pressure>& Fields();
 
     std::unique_ptr<T2DDblCurve> curve;
     Kernel::CPtr<Cache>          cache = Kernel::MakePtr<Cache>();

@@ -15,11 +15,11 @@ bool IsNear(double a, double b) { return std::abs(a - b) <= 0.0001; }
 TOVIX_CLASS_IMPL(CStrokeRepeatArea, nullptr, 10)
 TOVIX_CLASS_IMPL(CStrokeRepeatAreas, nullptr, 10)
 
-const fields::List<CStrokeRepeatArea>& CStrokeRepeatArea::Fields() {
+const TovixFields::List<CStrokeRepeatArea>& CStrokeRepeatArea::Fields() {
     using Self = CStrokeRepeatArea;
-    static const fields::List<Self> list{NumberField(&Self::start, "Start", 0),
-                                         fields::Field(&Self::divisor, "Divisor"),
-                                         fields::Field(&Self::repeat, "Repeat")};
+    static const TovixFields::List<Self> list{NumberField(&Self::start, "Start", 0),
+                                              TovixFields::Field(&Self::divisor, "Divisor"),
+                                              TovixFields::Field(&Self::repeat, "Repeat")};
     return list;
 }
 

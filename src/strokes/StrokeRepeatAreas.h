@@ -25,7 +25,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    static const fields::List<CStrokeRepeatArea>& Fields();
+    static const TovixFields::List<CStrokeRepeatArea>& Fields();
 
     double      start   = 0;
     int         divisor = 0;

@@ -9,12 +9,12 @@ namespace TovixGDI {
 TOVIX_CLASS_IMPL(CStroke_SprayBrush, CStroke_Brush::GetThisClass(), 10)
 
 // The stored defaults of the overlap and its variance are not those of a new brush.
-const fields::List<CStroke_SprayBrush::Settings>& CStroke_SprayBrush::Fields() {
-    using fields::Field;
+const TovixFields::List<CStroke_SprayBrush::Settings>& CStroke_SprayBrush::Fields() {
+    using TovixFields::Field;
     const auto number = [](double Settings::*member, const char* key, double fallback) {
         return NumberField(member, key, fallback).Tolerance(0.0001);
     };
-    static const fields::List<Settings> list{
+    static const TovixFields::List<Settings> list{
         number(&Settings::overlap, "Overlap", 1),
         number(&Settings::overlapVariance, "OverlapVariance", 0),
         number(&Settings::jitterX, "JitterX", 0),

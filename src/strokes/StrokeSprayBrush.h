@@ -161,7 +161,7 @@ private:
         void SerializeJitter(CArchive&);
     };
 
-    static const fields::List<Settings>& Fields();
+    static const TovixFields::List<Settings>& Fields();
 
     Settings settings;
 };

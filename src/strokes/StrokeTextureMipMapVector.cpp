@@ -38,8 +38,8 @@ CStrokeTextureMipMapVector::CStrokeTextureMipMapVector(const CBitmap& texture) {
 }
 
 void CStrokeTextureMipMapVector::FadeEdges(CBitmap& level) {
-    const int          size = level.GetBytesPerPixel();
-    const pixels::View view = level;
+    const int               size = level.GetBytesPerPixel();
+    const TovixPixels::View view = level;
     if ((size != 1 && size != 4) || view.IsEmpty() || IsInk(view.layout))
         return;
     for (BYTE* const row : {view.Row(0), view.Row(view.height - 1)})

@@ -9,11 +9,11 @@ namespace TovixGDI {
 TOVIX_CLASS_IMPL(CStrokeVectorDesc_Item, nullptr, 10)
 TOVIX_CLASS_IMPL(CStrokeVectorDesc, nullptr, 10)
 
-const fields::List<CStrokeVectorDesc_Item>& CStrokeVectorDesc_Item::Fields() {
+const TovixFields::List<CStrokeVectorDesc_Item>& CStrokeVectorDesc_Item::Fields() {
     using Self = CStrokeVectorDesc_Item;
-    static const fields::List<Self> list{fields::Field(&Self::curves, "curves").KeptIfAbsent(),
-                                         ObjectField(&Self::fill, "Fill").Cloned(),
-                                         ObjectField(&Self::transparency, "Transparency").Cloned()};
+    static const TovixFields::List<Self> list{TovixFields::Field(&Self::curves, "curves").KeptIfAbsent(),
+                                              ObjectField(&Self::fill, "Fill").Cloned(),
+                                              ObjectField(&Self::transparency, "Transparency").Cloned()};
     return list;
 }
 

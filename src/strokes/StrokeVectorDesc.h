@@ -25,7 +25,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    static const fields::List<CStrokeVectorDesc_Item>& Fields();
+    static const TovixFields::List<CStrokeVectorDesc_Item>& Fields();
 
     T2DPolyDblCurve     curves;
     Kernel::CPtr<CFill> fill, transparency;

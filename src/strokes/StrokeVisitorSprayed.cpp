@@ -255,7 +255,7 @@ void CStrokeVisitor_Sprayed::TextureSourceDest(const T2DLtGeneral& transform, CB
     double           pixelsLeft = freePixels + mostLayers * target->Width() * target->Height();
 
     std::vector<Texture::CPolygon> polygons, moved;
-    std::vector<pixels::View>      sources;
+    std::vector<TovixPixels::View> sources;
     std::vector<double>            softFrom; // the heights of their dabs
     std::map<const CBitmap*, int>  numbers;
     polygons.reserve(dabs.size());
@@ -305,7 +305,7 @@ void CStrokeVisitor_Sprayed::PaintFinely(const LineBitmap& painted, int shift) c
         TextureSourceDest(T2DLtTranslate(-band.left, -band.top), fine.bitmap.get(), Texture::Mode::Ink,
                           shift);
 
-        pixels::View to = *painted.bitmap, from = *fine.bitmap;
+        TovixPixels::View to = *painted.bitmap, from = *fine.bitmap;
         to.bits        = to.Row(top - all.top);
         to.height      = band.Height();
         to.alphaCounts = from.alphaCounts = true;

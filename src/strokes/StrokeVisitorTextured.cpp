@@ -20,7 +20,7 @@ void CStrokeVisitor_Textured::TextureSourceDest(const T2DLtGeneral& transform, c
                                                 CBitmap* target) const {
     if (!source || !target)
         return;
-    const pixels::View             texture = source->GetSourceView();
+    const TovixPixels::View        texture = source->GetSourceView();
     const bool                     isSoft  = 2 * GetDestWidth() >= GetHeightOfSoftTexture(texture);
     Texture::COptions              options{.sampler       = sampler,
                                            .mode          = GetStrokeMode(*source),

@@ -15,7 +15,7 @@ namespace {
 constexpr double nearby =
     5; // what happens closer together happens at one station, so that there are no slivers
 
-pixels::View Inverted(const pixels::View& ink) {
+TovixPixels::View Inverted(const TovixPixels::View& ink) {
     const Plane copy(CRect(0, 0, ink.width, ink.height));
     for (int y = 0; y < ink.height; ++y)
         std::transform(ink.Row(y), ink.Row(y) + ink.width, copy.At(0, y),
@@ -177,7 +177,7 @@ void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const CBitmap* textur
     if (smoothEdges)
         SoftenBorders(polygons, !isClosed);
 
-    const pixels::View source =
+    const TovixPixels::View source =
         innerHalf.wanted && IsInkTexture(*texture) ? Inverted(*texture) : texture->GetSourceView();
     Texture::Draw(*target, nullptr, polygons, &source,
                   {.mode          = GetStrokeMode(*texture),

@@ -25,7 +25,7 @@ EnlargedText::EnlargedText(const TextRun& run, const CGDIFont& original)
     const int factor = GetFactor(original);
     font.lfHeight    = Enlarged(font.lfHeight, factor);
     font.lfWidth     = Enlarged(font.lfWidth, factor);
-    for (const DWORD advance : fonts::AllOf(run.advances))
+    for (const DWORD advance : TovixFonts::AllOf(run.advances))
         advances.push_back(DWORD(Enlarged(int32_t(advance), factor)));
 }
 

@@ -104,13 +104,13 @@ double CGDIFont::CalculateDeviceScale() const { return std::max(1.0, std::abs(do
 // ---- Metrics
 
 void CGDIFont::GetTextMetricsW(TEXTMETRICW& metrics) const {
-    if (!gdi::GetTextMetrics(*this, metrics))
+    if (!TovixDC::GetTextMetrics(*this, metrics))
         metrics = {};
 }
 
 bool CGDIFont::GetOutlineTextMetricsW(OUTLINETEXTMETRICW& metrics) const {
     metrics = {};
-    return gdi::GetTextMetrics(*this, metrics) && metrics.otmAscent > 0;
+    return TovixDC::GetTextMetrics(*this, metrics) && metrics.otmAscent > 0;
 }
 
 int CGDIFont::GetFontWidth(int height) const {
@@ -125,35 +125,35 @@ int CGDIFont::GetFontWidth(int height) const {
 }
 
 int CGDIFont::GetGlyphID(char16_t character) const {
-    return int(fonts::FontFace::Match(*this)->Glyph(character));
+    return int(TovixFonts::FontFace::Match(*this)->Glyph(character));
 }
 
 bool CGDIFont::GetCharABCWidthsW(UINT first, UINT last, ABC* widths) const {
     if (!widths || first > last || last > 0xFFFF)
         return false;
     for (UINT character = first; character <= last; ++character)
-        *widths++ = gdi::GetCharABC(*this, char16_t(character));
+        *widths++ = TovixDC::GetCharABC(*this, char16_t(character));
     return true;
 }
 
 int CGDIFont::GetCharWidth(char16_t character) const {
-    const ABC widths = gdi::GetCharABC(*this, character);
+    const ABC widths = TovixDC::GetCharABC(*this, character);
     return Clamp<int>(int64_t(widths.abcA) + widths.abcB + widths.abcC);
 }
 
 int CGDIFont::GetKerning(char16_t first, char16_t second) const {
-    const fonts::FontSize size(*this);
+    const TovixFonts::FontSize size(*this);
     return RoundHalfUp(size.face->Kerning(first, second) * size.x);
 }
 
 bool CGDIFont::GetWidths(CDWordArray* advances, const CString& text) const {
     if (advances)
-        *advances = fonts::NaturalWidths(fonts::FontSize(*this), text);
+        *advances = TovixFonts::NaturalWidths(TovixFonts::FontSize(*this), text);
     return advances != nullptr;
 }
 
 bool CGDIFont::GetWidths(CDWordArray& advances, const CWordArray& glyphs) const {
-    advances = fonts::NaturalWidths(fonts::FontSize(*this), {}, glyphs);
+    advances = TovixFonts::NaturalWidths(TovixFonts::FontSize(*this), {}, glyphs);
     return !glyphs.empty();
 }
 
@@ -174,7 +174,8 @@ CRect CGDIFont::GetNominalBBox(const CString& text, const CWordArray* glyphs, in
     if (wrapWidth >= 1 && GlyphsOf(glyphs).empty())
         size = MeasureWrapped(*this, text, wrapWidth, metrics.tmHeight);
     else
-        size.cx = SumOfAdvances(fonts::NaturalWidths(fonts::FontSize(*this), text, GlyphsOf(glyphs)));
+        size.cx =
+            SumOfAdvances(TovixFonts::NaturalWidths(TovixFonts::FontSize(*this), text, GlyphsOf(glyphs)));
     return CRect(0, Clamp<int>(int64_t(metrics.tmDescent) - size.cy), size.cx, metrics.tmDescent);
 }
 
@@ -188,12 +189,12 @@ CRect CGDIFont::GetNominalBBox(const CString& text, bool ansi, const CDWordArray
 
 CRect CGDIFont::GetBBox(CPoint origin, const CString& text, const CWordArray* glyphs,
                         const CDWordArray* advances, bool ansi) const {
-    const fonts::FontSize size(*this);
-    const auto            widths = advances ? std::span(*advances) : std::span<const DWORD>();
+    const TovixFonts::FontSize size(*this);
+    const auto                 widths = advances ? std::span(*advances) : std::span<const DWORD>();
 
     T2DPolyDblCurve outline;
     for (const auto& place :
-         fonts::ShapeText(size, ansi ? ThroughCodePage(text) : text, GlyphsOf(glyphs), widths))
+         TovixFonts::ShapeText(size, ansi ? ThroughCodePage(text) : text, GlyphsOf(glyphs), widths))
         size.Outline(place.glyph, T2DDblPoint(place.x, place.y), {}, &outline);
 
     T2DDblRect ink;
@@ -251,7 +252,7 @@ CString CGDIFont::ApplyEllipsis(const CString& text, int width) const {
         if (advances[kept] == 0)
             continue;
         CString cut = LeftOf(text, kept);
-        cut += fonts::EndsRightToLeft(cut) ? dots + u'\x200F' : dots; // or they stand where it begins
+        cut += TovixFonts::EndsRightToLeft(cut) ? dots + u'\x200F' : dots; // or they stand where it begins
         if (GetTextExtent(cut).cx <= width)
             return cut;
     }
@@ -259,7 +260,7 @@ CString CGDIFont::ApplyEllipsis(const CString& text, int width) const {
 }
 
 CString CGDIFont::ApplyPathEllipsis(const CString& path, int width) const {
-    const CString compact = gdi::CompactPath(path, *this, width);
+    const CString compact = TovixDC::CompactPath(path, *this, width);
     return !compact.empty() && GetTextExtent(compact).cx <= width ? compact : ApplyEllipsis(path, width);
 }
 

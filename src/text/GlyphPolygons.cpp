@@ -91,8 +91,8 @@ const GlyphPolygons::Glyph& GlyphPolygons::Get(uint32_t glyph) {
 
 template <class Function>
 void GlyphPolygons::ForEachGlyph(const TextRun& run, Function function) {
-    for (const fonts::GlyphPlace& place :
-         fonts::ShapeText(size, run.text, fonts::AllOf(run.glyphs), fonts::AllOf(run.advances))) {
+    for (const TovixFonts::GlyphPlace& place : TovixFonts::ShapeText(
+             size, run.text, TovixFonts::AllOf(run.glyphs), TovixFonts::AllOf(run.advances))) {
         T2DDblPoint offset(place.x, place.y);
         if (size.turn.Get() != 0)
             offset = T2DLtRotate(size.turn).ApplyTo(offset);
@@ -181,7 +181,7 @@ RecentGlyphPolygons& RecentGlyphPolygons::OfThread() {
 }
 
 GlyphPolygons& RecentGlyphPolygons::Get(const LOGFONTW& font, double flatness) {
-    if (const unsigned now = fonts::CountEmbeddings(); now != embeddings) {
+    if (const unsigned now = TovixFonts::CountEmbeddings(); now != embeddings) {
         fonts.clear();
         embeddings = now;
     }

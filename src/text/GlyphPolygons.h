@@ -47,7 +47,7 @@ private:
 
     LOGFONTW                            font;
     double                              flatness;
-    fonts::FontSize                     size;
+    TovixFonts::FontSize                size;
     std::unordered_map<uint32_t, Glyph> glyphs;
     size_t                              points = 0; // in all of them
 

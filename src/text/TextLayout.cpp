@@ -10,8 +10,8 @@
 namespace TovixGDI {
 
 CRect GetNominalBox(const TextRun& run, const CGDIFont& font) {
-    return fonts::AllOf(run.advances).empty() ? font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi)
-                                              : font.GetNominalBBox(run.text, run.ansi, run.advances);
+    return TovixFonts::AllOf(run.advances).empty() ? font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi)
+                                                   : font.GetNominalBBox(run.text, run.ansi, run.advances);
 }
 
 CPoint GetTextOrigin(CPoint point, const CRect& box, unsigned align, const CGDIFont& font) {
@@ -27,7 +27,7 @@ CPoint GetTextOrigin(CPoint point, const CRect& box, unsigned align, const CGDIF
     if (align & TextAlign::Middle)
         start.y += box.Height() / 2 - double(box.bottom);
     if (font.lfEscapement != 0)
-        start = T2DLtRotate(fonts::TurnOf(font)).ApplyTo(start);
+        start = T2DLtRotate(TovixFonts::TurnOf(font)).ApplyTo(start);
     return T2DDblPoint(point.x + start.x, point.y + start.y).Round();
 }
 
@@ -44,7 +44,7 @@ CPoint GetAlignmentPoint(const CRect& box, unsigned align) {
 CRect GetTextBox(CPoint origin, const CRect& nominalBox, const CGDIFont& font) {
     CRect box = nominalBox;
     if (font.lfEscapement != 0)
-        box = T2DLtRotate(fonts::TurnOf(font)).ApplyToMaxRect(box);
+        box = T2DLtRotate(TovixFonts::TurnOf(font)).ApplyToMaxRect(box);
     box.OffsetRect(origin.x, origin.y);
     return box;
 }
@@ -111,7 +111,7 @@ std::vector<T2DArrayPoint> GetTextBars(const TextRun& run, const CGDIFont& font)
         return {};
     const int          width = GetNominalBox(run, font).Width();
     const T2DLtGeneral alongBaseline =
-        T2DLtRotate(fonts::TurnOf(font)) + T2DLtTranslate(run.origin.x, run.origin.y);
+        T2DLtRotate(TovixFonts::TurnOf(font)) + T2DLtTranslate(run.origin.x, run.origin.y);
     std::vector<T2DArrayPoint> bars;
     const auto                 addBar = [&](int position, int thickness) {
         CRect bar(CPoint() - CSize(0, position), CSize(width, thickness));

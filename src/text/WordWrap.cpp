@@ -18,8 +18,10 @@ void WordWrapText(const CString& text, const CGDIFont* font, CStringArray& lines
     if (!TC_VERIFY(font) || words.empty())
         return;
 
-    const fonts::FontSize size(*font);
-    const auto measure = [&](const CString& part) { return fonts::WidthOf(fonts::ShapeText(size, part)); };
+    const TovixFonts::FontSize size(*font);
+    const auto                 measure = [&](const CString& part) {
+        return TovixFonts::WidthOf(TovixFonts::ShapeText(size, part));
+    };
 
     CString    line, previous;
     double     lineWidth = 0, previousWidth = 0;

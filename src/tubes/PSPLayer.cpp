@@ -82,12 +82,12 @@ void CPSPLayer::BlendInto(int x, int y, int width, int height, CPSPLayer* destin
             !area.IntersectRect(area, CRect(layer->rect.TopLeft(), layer->bitmap->Size())))
             return;
 
-    const pixels::View from = *bitmap, to = *destination->bitmap;
-    const BlendSpans&  spans    = GetBlendSpanTableRGBA(EBackdropMode::Plain)[blendMode];
-    const BYTE         strength = BYTE(std::clamp(opacity, 0, 100) * 255 / 100);
-    const bool         protects = destination->flags & (AlphaProtected | AlphaProtectedAsTarget);
-    const auto         ranges   = blendRanges.IsActive() ? std::make_unique<RangeMask>(blendRanges) : nullptr;
-    const int          length   = area.Width();
+    const TovixPixels::View from = *bitmap, to = *destination->bitmap;
+    const BlendSpans&       spans    = GetBlendSpanTableRGBA(EBackdropMode::Plain)[blendMode];
+    const BYTE              strength = BYTE(std::clamp(opacity, 0, 100) * 255 / 100);
+    const bool              protects = destination->flags & (AlphaProtected | AlphaProtectedAsTarget);
+    const auto ranges = blendRanges.IsActive() ? std::make_unique<RangeMask>(blendRanges) : nullptr;
+    const int  length = area.Width();
 
     ParallelRows(area.Height(), length, [&](int top, int bottom) {
         std::vector<BYTE> mask(ranges || dissolves ? length : 0, 255), solid, kept(protects ? length : 0);

@@ -42,7 +42,7 @@ BITMAPINFOHEADER HeaderOf(Bytes packed) {
 
 // With a header of 40 bytes and nothing between table and rows. None: it is refused.
 std::vector<BYTE> Pack(Bytes packed, Bytes rows) {
-    const size_t offset = pixels::DibRowsOffset(packed);
+    const size_t offset = TovixPixels::DibRowsOffset(packed);
     if (!offset)
         return {};
     if (rows.empty())
@@ -59,7 +59,7 @@ std::vector<BYTE> Pack(Bytes packed, Bytes rows) {
             return {};
         header.biSizeImage = DWORD(size);
         out.Bytes(packed.first(offset)).Bytes(rows.first(size));
-    } else if (const HBITMAP picture = pixels::PixelStore::FromDib(packed, rows, false)) {
+    } else if (const HBITMAP picture = TovixPixels::PixelStore::FromDib(packed, rows, false)) {
         const BITMAPINFOHEADER given = header;
         out.bytes                    = picture->ToDib();
         header                       = HeaderOf(out.bytes);
@@ -109,7 +109,7 @@ const BITMAPINFO* CDiBitmap::LockBitmapInfo() const {
 }
 
 HBITMAP CDiBitmap::GetPixels() const {
-    const HBITMAP picture = pixels::PixelStore::FromDib(GetPacked(), {}, false);
+    const HBITMAP picture = TovixPixels::PixelStore::FromDib(GetPacked(), {}, false);
     if (picture && !picture->owner)
         picture->owner = dib;
     return picture;
@@ -117,7 +117,7 @@ HBITMAP CDiBitmap::GetPixels() const {
 
 void CDiBitmap::SetUpiFromHeader() {
     const int perInch = MulDiv(HeaderOf(GetPacked()).biXPelsPerMeter, 254, 10000);
-    SetUpi(perInch > 0 ? perInch : gdi::Caps().dpi.cx);
+    SetUpi(perInch > 0 ? perInch : TovixDC::Caps().dpi.cx);
 }
 
 void CDiBitmap::SetUpiAndBBoxFromHeader() {
@@ -171,7 +171,7 @@ bool CDiBitmap::FromFile(CFile& file) {
 
     // An offset that cannot be true is passed over, as other readers do.
     const size_t rowsAt = ByteReader(head).Part(10, 4).U32() - fileHeaderSize;
-    const bool   told   = rowsAt < packed.size() && rowsAt > pixels::DibRowsOffset(packed);
+    const bool   told   = rowsAt < packed.size() && rowsAt > TovixPixels::DibRowsOffset(packed);
     return Take(packed, told ? Bytes(packed).subspan(rowsAt) : Bytes());
 }
 
@@ -190,7 +190,7 @@ bool CDiBitmap::FromDDBitmap(const HBITMAP& bitmap, int bitsPerPixel, const CPal
 bool CDiBitmap::FromMf(Bytes record) {
     dib = nullptr;
     ByteReader in(record);
-    const bool hasUsage = (in.U32(), in.U16()) == gdi::wmf::StretchDib;
+    const bool hasUsage = (in.U32(), in.U16()) == TovixDC::wmf::StretchDib;
     in.Take(hasUsage ? 6 : 4);
     const int height = in.I16(), width = in.I16(), y = in.I16(), x = in.I16();
     if (!in.Take(8))
@@ -207,11 +207,11 @@ bool CDiBitmap::FromEmf(Bytes record) {
     dib = nullptr;
     const ByteReader whole(record);
     const DWORD      type = ByteReader(record).U32();
-    if (type != gdi::emf::StretchBlt && type != gdi::emf::StretchDibits)
+    if (type != TovixDC::emf::StretchBlt && type != TovixDC::emf::StretchDibits)
         return false;
 
     // Where the source's corner, its size and the four numbers of its bitmap stand
-    const bool blt    = type == gdi::emf::StretchBlt;
+    const bool blt    = type == TovixDC::emf::StretchBlt;
     ByteReader corner = whole.Part(blt ? 44 : 32, 8), size = whole.Part(blt ? 100 : 40, 8);
     ByteReader parts = whole.Part(blt ? 84 : 48, 16);
 
@@ -233,7 +233,7 @@ bool CDiBitmap::ToFile(CFile& file) const try {
         return false;
     ByteWriter head;
     head.U16(fileMark).U32(fileHeaderSize + dib->bytes.size()).U32(0);
-    head.U32(fileHeaderSize + pixels::DibRowsOffset(dib->bytes));
+    head.U32(fileHeaderSize + TovixPixels::DibRowsOffset(dib->bytes));
     file.Write(head.bytes.data(), head.bytes.size());
     file.Write(dib->bytes.data(), dib->bytes.size());
     return true;
@@ -294,8 +294,9 @@ bool CDiBitmap::FromRaw(const Kernel::CPtr<Kernel::RefRawData>& bytes) {
 std::unique_ptr<CDC> CDiBitmap::CreateDCW(const CRect& rect, int unitsPerInch, const CString&,
                                           const CString&) {
     SetMeasures(CRect(CPoint(), rect.Size()), unitsPerInch, IsBBoxValid());
-    const HBITMAP surface = pixels::PixelStore::Make(
-        rect.Width(), rect.Height(), wantedBits == 1 ? pixels::Layout::Pal1 : pixels::Layout::Bgr32);
+    const HBITMAP surface = TovixPixels::PixelStore::Make(rect.Width(), rect.Height(),
+                                                          wantedBits == 1 ? TovixPixels::Layout::Pal1
+                                                                          : TovixPixels::Layout::Bgr32);
     if (!surface)
         return nullptr;
     surface->alphaCounts = false;
@@ -324,7 +325,7 @@ void CDiBitmap::DrawTransformed(CDC* dc, const CRect& place, const T2DLtGeneral&
     if (!dc || !picture)
         return;
     const CRect all(0, 0, picture->width, picture->height);
-    dc->Paint(gdi::MakeBox(place), gdi::GetStockBrush(groundBrush), R2_COPYPEN);
+    dc->Paint(TovixDC::MakeBox(place), TovixDC::GetStockBrush(groundBrush), R2_COPYPEN);
 
     T2DLtGeneral&      world = dc->State().world;
     const T2DLtGeneral outer =

@@ -15,8 +15,8 @@ TOVIX_CLASS_IMPL(CEnhMetafile, CGDIMetafile::GetThisClass(), 1)
 
 bool CEnhMetafile::IsEnhMetafile(const CString& path) {
     const std::vector<BYTE> head = ReadHead(path, sizeof(ENHMETAHEADER));
-    return ByteReader(head).U32() == gdi::emf::Header &&
-           ByteReader(head).Part(offsetof(ENHMETAHEADER, dSignature), 4).U32() == gdi::emf::signature;
+    return ByteReader(head).U32() == TovixDC::emf::Header &&
+           ByteReader(head).Part(offsetof(ENHMETAHEADER, dSignature), 4).U32() == TovixDC::emf::signature;
 }
 
 std::unique_ptr<CGDIMetafile> CEnhMetafile::Clone() const {
@@ -53,10 +53,10 @@ std::unique_ptr<CDC> CEnhMetafile::CreateDCW(const CRect& rect, int unitsPerInch
     SetMeasures(rect, unitsPerInch, true);
     recordedFile = fileName;
 
-    auto             dc = gdi::RecordEmf(frame, description);
-    const gdi::Caps  display;
-    const T2DLtScale toPixels(display.pixels.cx / (100. * display.millimetres.cx),
-                              display.pixels.cy / (100. * display.millimetres.cy));
+    auto                dc = TovixDC::RecordEmf(frame, description);
+    const TovixDC::Caps display;
+    const T2DLtScale    toPixels(display.pixels.cx / (100. * display.millimetres.cx),
+                                 display.pixels.cy / (100. * display.millimetres.cy));
     dc->SetMapMode(MM_ANISOTROPIC);
     dc->SetWindowOrg(rect.TopLeft());
     dc->SetWindowExt(rect.Size());
@@ -65,7 +65,7 @@ std::unique_ptr<CDC> CEnhMetafile::CreateDCW(const CRect& rect, int unitsPerInch
     return dc;
 }
 
-bool CEnhMetafile::CloseDC(std::unique_ptr<CDC> dc) { return dc && FinishRecording(gdi::FinishEmf(*dc)); }
+bool CEnhMetafile::CloseDC(std::unique_ptr<CDC> dc) { return dc && FinishRecording(TovixDC::FinishEmf(*dc)); }
 
 bool CEnhMetafile::Take(HENHMETAFILE file) {
     if (!file)
@@ -75,17 +75,19 @@ bool CEnhMetafile::Take(HENHMETAFILE file) {
     return true;
 }
 
-bool CEnhMetafile::FromHEnhMetafile(const HENHMETAFILE& file, bool) { return gdi::ToWmf(file) && Take(file); }
+bool CEnhMetafile::FromHEnhMetafile(const HENHMETAFILE& file, bool) {
+    return TovixDC::ToWmf(file) && Take(file);
+}
 
 bool CEnhMetafile::FromDisk(const CString& path) {
     Clear();
     const auto file = IsEnhMetafile(path) ? Kernel::RefRawData::Load(path) : nullptr;
-    return file && FromHEnhMetafile(gdi::OpenEmf({file->GetData(), file->GetData() + file->GetSize()}));
+    return file && FromHEnhMetafile(TovixDC::OpenEmf({file->GetData(), file->GetData() + file->GetSize()}));
 }
 
 bool CEnhMetafile::FromMemory(std::span<const BYTE> bytes) {
     Clear();
-    return Take(gdi::OpenEmf({bytes.begin(), bytes.end()}));
+    return Take(TovixDC::OpenEmf({bytes.begin(), bytes.end()}));
 }
 
 bool CEnhMetafile::FromMetafile(const CEnhMetafile& other) {
@@ -122,6 +124,6 @@ void CEnhMetafile::Serialize(CArchive& archive) {
 }
 
 void CEnhMetafile::StoreMetafile(CArchive& archive) const { StoreBits(archive, GetUpi()); }
-void CEnhMetafile::LoadMetafile(CArchive& archive) { handle = gdi::OpenEmf(LoadBits(archive)); }
+void CEnhMetafile::LoadMetafile(CArchive& archive) { handle = TovixDC::OpenEmf(LoadBits(archive)); }
 
 } // namespace TovixGDI

@@ -42,7 +42,7 @@ public:
     bool FromMemory(std::span<const BYTE>) override;
     bool FromMetafile(const CEnhMetafile&);
 
-    virtual bool ToDiskAsWMF(const CString& /*path*/, int /*option*/) { return false; } // see gdi::ToWmf
+    virtual bool ToDiskAsWMF(const CString& /*path*/, int /*option*/) { return false; } // see TovixDC::ToWmf
 
     // The block holds the bytes of the file. The picture keeps its content, and the caller the block.
     HGLOBAL ToHGlobal() override;

@@ -42,11 +42,11 @@ T2DCurve Mapped(const T2DDblCurve& figure, const T2DLtGeneral& transform, bool c
 }
 
 // In its own depth where nothing is transparent
-Kernel::CPtr<CLtBitmap> CutOut(const gdi::PlacedImage& image, BYTE opacity) {
-    const pixels::View& from    = image.view;
-    const bool          blended = from.HasTransparency() || opacity != 255;
-    const auto          palette = blended ? std::span<const RGBQUAD>() : from.UsablePalette();
-    const int depth = blended ? 32 : palette.empty() ? 24 : pixels::Describe(from.layout).bitsPerPixel;
+Kernel::CPtr<CLtBitmap> CutOut(const TovixDC::PlacedImage& image, BYTE opacity) {
+    const TovixPixels::View& from    = image.view;
+    const bool               blended = from.HasTransparency() || opacity != 255;
+    const auto               palette = blended ? std::span<const RGBQUAD>() : from.UsablePalette();
+    const int depth = blended ? 32 : palette.empty() ? 24 : TovixPixels::Describe(from.layout).bitsPerPixel;
 
     const auto bitmap = Kernel::MakePtr<CLtBitmap>();
     if (!bitmap->CreateNoFill(image.source.Width(), image.source.Height(), depth,
@@ -57,8 +57,8 @@ Kernel::CPtr<CLtBitmap> CutOut(const gdi::PlacedImage& image, BYTE opacity) {
     if (!blended)
         return bitmap;
 
-    const pixels::View to  = bitmap->GetView();
-    const bool         own = from.HasTransparency(); // else the fourth byte, if there is one, may be anything
+    const TovixPixels::View to = bitmap->GetView();
+    const bool own = from.HasTransparency(); // else the fourth byte, if there is one, may be anything
     for (int y = 0; y < to.height && opacity != 255; ++y)
         for (BYTE *alpha = to.Row(y) + 3, *end = alpha + 4 * size_t(to.width); alpha < end; alpha += 4)
             *alpha = own ? BYTE((*alpha * opacity + 127) / 255) : opacity;
@@ -92,10 +92,10 @@ CWordArray GetPercents(const std::vector<double>& dashes, double percentsPerUnit
 
 // The dashes of a plain pen are as many thinnest lines long and have flat ends, those of a geometric one are
 // in the file's units.
-Kernel::CPtr<CLineStyle> MakeLineStyle(const gdi::Pen& pen, double width, double thinnest, double scale) {
+Kernel::CPtr<CLineStyle> MakeLineStyle(const TovixDC::Pen& pen, double width, double thinnest, double scale) {
     const bool   geometric = pen.style & PS_GEOMETRIC;
     const double unit      = geometric ? scale : std::max(thinnest, width / 3);
-    const auto   percents  = width > 0 ? GetPercents(gdi::GetDashes(pen), unit * 100 / width) : CWordArray();
+    const auto percents = width > 0 ? GetPercents(TovixDC::GetDashes(pen), unit * 100 / width) : CWordArray();
 
     Kernel::CPtr<CLineStyle> style;
     const bool               solid = percents.empty();
@@ -219,7 +219,7 @@ Kernel::CPtr<const CFill> CMetaFileDrawState::MakeFill(COLORREF value, int rop2)
     return fill;
 }
 
-const CGDIPen* CMetaFileDrawState::SelectPen(const gdi::State& state, const T2DLtGeneral& toTarget) {
+const CGDIPen* CMetaFileDrawState::SelectPen(const TovixDC::State& state, const T2DLtGeneral& toTarget) {
     const double scale = toTarget.ApplyTo(1.0);
     if (penSource && *penSource == *state.pen && penScale == scale && penMiter == state.miterLimit &&
         penRop2 == state.rop2)
@@ -240,7 +240,7 @@ const CGDIPen* CMetaFileDrawState::SelectPen(const gdi::State& state, const T2DL
     return pen.get();
 }
 
-const CGDIBrush* CMetaFileDrawState::SelectBrush(const gdi::State& state) {
+const CGDIBrush* CMetaFileDrawState::SelectBrush(const TovixDC::State& state) {
     if (!brushSource || *brushSource != *state.brush || brushRop2 != state.rop2) {
         brushSource     = state.brush;
         brushRop2       = state.rop2;
@@ -250,7 +250,7 @@ const CGDIBrush* CMetaFileDrawState::SelectBrush(const gdi::State& state) {
     return brush.get();
 }
 
-void CMetaFileDrawState::SelectClip(const gdi::Clip& wanted) {
+void CMetaFileDrawState::SelectClip(const TovixDC::Clip& wanted) {
     if (wanted == clip)
         return;
     for (; clipAreas > 0; --clipAreas)
@@ -258,7 +258,7 @@ void CMetaFileDrawState::SelectClip(const gdi::Clip& wanted) {
     clip = wanted;
     if (!clip)
         return;
-    for (const gdi::Region& region : *clip) {
+    for (const TovixDC::Region& region : *clip) {
         T2DPolyCurve curves;
         for (const T2DDblCurve& figure : region.path.curves)
             if (figure.points.size() > 2)
@@ -318,7 +318,7 @@ void CMetaFileDrawState::DrawFigures(const T2DPolyDblCurve& shape, Figures which
         closed ? context.PolyPolygon(polygons) : context.PolyPolyline(polygons);
 }
 
-bool CMetaFileDrawState::Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill,
+bool CMetaFileDrawState::Shape(const TovixDC::State& state, const T2DPolyDblCurve& shape, bool fill,
                                bool stroke) {
     const T2DLtGeneral toTarget = state.ToDevice();
     const CGDIBrush*   filling  = fill ? SelectBrush(state) : nullptr;
@@ -350,7 +350,7 @@ bool CMetaFileDrawState::Shape(const gdi::State& state, const T2DPolyDblCurve& s
     return !context.AbortDraw();
 }
 
-bool CMetaFileDrawState::IsNextRing(const gdi::State& state, const T2DPolyDblCurve& shape) const {
+bool CMetaFileDrawState::IsNextRing(const TovixDC::State& state, const T2DPolyDblCurve& shape) const {
     return !rings.empty() && (shape.curves.size() == 1 || shape.curves.size() == 2) &&
            shape.curves[0] == rings.back().shape.curves[1] && state.fillMode == T2DFill::EvenOdd &&
            state.ToDevice() == rings.back().state.ToDevice();
@@ -377,7 +377,7 @@ bool CMetaFileDrawState::Flush() {
     return !context.AbortDraw();
 }
 
-bool CMetaFileDrawState::DrawShape(const gdi::State& state, const T2DPolyDblCurve& shape,
+bool CMetaFileDrawState::DrawShape(const TovixDC::State& state, const T2DPolyDblCurve& shape,
                                    const CGDIBrush* filling, const CGDIPen* stroking) {
     const T2DLtGeneral    toTarget = state.ToDevice();
     const FillModeSession rule(context, ToFillMode(state.fillMode));
@@ -394,7 +394,7 @@ bool CMetaFileDrawState::DrawShape(const gdi::State& state, const T2DPolyDblCurv
     return Finish();
 }
 
-bool CMetaFileDrawState::Text(const gdi::State& state, const gdi::TextRun& run) {
+bool CMetaFileDrawState::Text(const TovixDC::State& state, const TovixDC::TextRun& run) {
     const CString text = run.text.substr(0, run.text.find_last_not_of(u' ') + 1);
     if (text.empty() && run.glyphs.empty())
         return true;
@@ -426,8 +426,8 @@ bool CMetaFileDrawState::Text(const gdi::State& state, const gdi::TextRun& run) 
     return Finish();
 }
 
-bool CMetaFileDrawState::Picture(const gdi::State& state, const gdi::Image& image) {
-    const gdi::PlacedImage placed(image, state.ToDevice());
+bool CMetaFileDrawState::Picture(const TovixDC::State& state, const TovixDC::Image& image) {
+    const TovixDC::PlacedImage placed(image, state.ToDevice());
     if (placed.source.IsRectEmpty())
         return true;
     Flush();

@@ -17,7 +17,7 @@ std::optional<COLORREF> GetKeyColour(const CRenderContext&);
 // The sink that turns what a metafile draws into the public calls of a render context: pens with their
 // ends and joins, solid brushes under the transparency of the caller's brush, text as text. While it lives,
 // what is played goes into GetTarget(); afterwards the context's stacks are as they were.
-class CMetaFileDrawState : public gdi::Sink {
+class CMetaFileDrawState : public TovixDC::Sink {
 public:
     CMetaFileDrawState(CRenderContext&, const CRect& destination, double leastLineWidth);
     CMetaFileDrawState(const CMetaFileDrawState&) = delete;
@@ -26,25 +26,25 @@ public:
     const CRect& GetTarget() const { return target; }
     bool         HasDrawn() const { return drawn; }
 
-    bool Shape(const gdi::State&, const T2DPolyDblCurve&, bool fill, bool stroke) override;
-    bool Text(const gdi::State&, const gdi::TextRun&) override;
-    bool Picture(const gdi::State&, const gdi::Image&) override;
+    bool Shape(const TovixDC::State&, const T2DPolyDblCurve&, bool fill, bool stroke) override;
+    bool Text(const TovixDC::State&, const TovixDC::TextRun&) override;
+    bool Picture(const TovixDC::State&, const TovixDC::Image&) override;
     bool Flush(); // what waits, in case that it becomes part of a gradient
 
 private:
     enum class Figures { All, Closed, Open };
 
-    const CGDIPen*            SelectPen(const gdi::State&, const T2DLtGeneral& toTarget);
-    const CGDIBrush*          SelectBrush(const gdi::State&);
+    const CGDIPen*            SelectPen(const TovixDC::State&, const T2DLtGeneral& toTarget);
+    const CGDIBrush*          SelectBrush(const TovixDC::State&);
     Kernel::CPtr<const CFill> MakeFill(COLORREF, int rop2) const; // null for the key colour
     Kernel::CPtr<const CFill> GetTransparencyUnder(const T2DLtGeneral&) const;
 
-    bool IsNextRing(const gdi::State&, const T2DPolyDblCurve&) const;
+    bool IsNextRing(const TovixDC::State&, const T2DPolyDblCurve&) const;
     void DrawRings();
-    bool DrawShape(const gdi::State&, const T2DPolyDblCurve&, const CGDIBrush*, const CGDIPen*);
+    bool DrawShape(const TovixDC::State&, const T2DPolyDblCurve&, const CGDIBrush*, const CGDIPen*);
     void DrawFigures(const T2DPolyDblCurve&, Figures, const T2DLtGeneral& toTarget, const CGDIBrush*,
                      const CGDIPen*);
-    void SelectClip(const gdi::Clip&);
+    void SelectClip(const TovixDC::Clip&);
     bool Finish();
 
     CRenderContext&               context;
@@ -55,22 +55,22 @@ private:
     bool                          enlarged = false, drawn = false;
 
     // The last ones, and what they were made of
-    std::shared_ptr<const gdi::Pen>   penSource;
-    std::shared_ptr<const gdi::Brush> brushSource;
-    double                            penScale = 0;
-    float                             penMiter = 0;
-    int                               penRop2 = 0, brushRop2 = 0;
-    Kernel::CPtr<const CGDIPen>       pen;
-    Kernel::CPtr<const CGDIBrush>     brush;
+    std::shared_ptr<const TovixDC::Pen>   penSource;
+    std::shared_ptr<const TovixDC::Brush> brushSource;
+    double                                penScale = 0;
+    float                                 penMiter = 0;
+    int                                   penRop2 = 0, brushRop2 = 0;
+    Kernel::CPtr<const CGDIPen>           pen;
+    Kernel::CPtr<const CGDIBrush>         brush;
 
-    gdi::Clip clip;
-    int       clipAreas = 0;
+    TovixDC::Clip clip;
+    int           clipAreas = 0;
 
     T2DPolyPolygon polygons; // kept for its memory
     GradientStrips strips;
 
     struct Ring {
-        gdi::State                    state;
+        TovixDC::State                state;
         T2DPolyDblCurve               shape;
         Kernel::CPtr<const CGDIBrush> brush;
     };

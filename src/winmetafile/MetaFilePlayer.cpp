@@ -21,16 +21,16 @@
 namespace TovixGDI {
 namespace {
 
-namespace emf = gdi::emf;
-namespace wmf = gdi::wmf;
+namespace emf = TovixDC::emf;
+namespace wmf = TovixDC::wmf;
 
 // A render context cannot combine pictures and patterns with what is there, bit by bit.
-bool IsPlainPainting(const gdi::Op& op) {
+bool IsPlainPainting(const TovixDC::Op& op) {
     switch (op.kind) {
-    case gdi::Op::Block:
-        return !(gdi::UsesPattern(op.options) && gdi::UsesTarget(op.options)) &&
+    case TovixDC::Op::Block:
+        return !(TovixDC::UsesPattern(op.options) && TovixDC::UsesTarget(op.options)) &&
                (op.record == wmf::PatBlt || op.record == emf::BitBlt);
-    case gdi::Op::Picture:
+    case TovixDC::Op::Picture:
         return op.image.rop == SRCCOPY || op.record == wmf::StretchDib || op.record == emf::StretchDibits;
     default:
         return true;
@@ -43,30 +43,30 @@ void WarnOfMissingParts(const CRenderContext& context) {
         device->OutputWarning(LoadLocalisedString(missingPartsText));
 }
 
-gdi::PlayOptions WithFontMap(const CRenderContext& context) {
-    gdi::PlayOptions options;
+TovixDC::PlayOptions WithFontMap(const CRenderContext& context) {
+    TovixDC::PlayOptions options;
     if (const TCFontMap* map = context.GetFontMap())
         options.font = [map](LOGFONTW& font) { map->Substitute(font); };
     return options;
 }
 
 // Stands in front of a device context's sink, and gives pictures the colours that a render context would.
-class ProcessingSink : public gdi::BorrowedSink {
+class ProcessingSink : public TovixDC::BorrowedSink {
 public:
-    ProcessingSink(gdi::Sink& next, const CRenderContext& modes, bool& anythingCame)
+    ProcessingSink(TovixDC::Sink& next, const CRenderContext& modes, bool& anythingCame)
         : BorrowedSink(next), context(modes), drawn(anythingCame) {}
 
-    bool Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
+    bool Shape(const TovixDC::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
         drawn = true;
         return sink.Shape(state, shape, fill, stroke);
     }
-    bool Text(const gdi::State& state, const gdi::TextRun& run) override {
+    bool Text(const TovixDC::State& state, const TovixDC::TextRun& run) override {
         drawn = true;
         return sink.Text(state, run);
     }
 
-    bool Picture(const gdi::State& state, const gdi::Image& given) override {
-        gdi::Image image = given;
+    bool Picture(const TovixDC::State& state, const TovixDC::Image& given) override {
+        TovixDC::Image image = given;
         if (context.CurrentReColour() || context.CurrentShade() || context.CurrentDrawMode() ||
             context.CurrentColourAttributes())
             image.bitmap = Process(given.bitmap);
@@ -78,10 +78,10 @@ public:
 
 private:
     HBITMAP Process(const HBITMAP& picture) const {
-        const CRect  all(0, 0, picture->width, picture->height);
-        pixels::View colours = picture->GetView();
-        colours.alphaCounts  = false;
-        const auto opaque    = Kernel::MakePtr<CLtBitmap>(all.Size(), 24);
+        const CRect       all(0, 0, picture->width, picture->height);
+        TovixPixels::View colours = picture->GetView();
+        colours.alphaCounts       = false;
+        const auto opaque         = Kernel::MakePtr<CLtBitmap>(all.Size(), 24);
         Kernel::CopyPixels(*opaque, colours);
 
         CBitmapRC work;
@@ -108,21 +108,21 @@ private:
 // Older programs cut a picture out by two: a mask that blackens its place (SRCAND) and its colours, on black,
 // that are added there (SRCPAINT); or first the place in white, and then the colours on white. A render
 // context combines neither with what lies beneath, but both together are a picture with alpha.
-class MaskJoiner : public gdi::BorrowedSink {
+class MaskJoiner : public TovixDC::BorrowedSink {
 public:
     using BorrowedSink::BorrowedSink;
 
     bool isPlain = true; // a record that may be shown by itself
 
-    static bool IsHalf(const gdi::Image& image) { return image.rop == SRCAND || image.rop == SRCPAINT; }
+    static bool IsHalf(const TovixDC::Image& image) { return image.rop == SRCAND || image.rop == SRCPAINT; }
 
-    bool Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
+    bool Shape(const TovixDC::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
         return Flush() && sink.Shape(state, shape, fill, stroke);
     }
-    bool Text(const gdi::State& state, const gdi::TextRun& run) override {
+    bool Text(const TovixDC::State& state, const TovixDC::TextRun& run) override {
         return Flush() && sink.Text(state, run);
     }
-    bool Picture(const gdi::State& state, const gdi::Image& image) override {
+    bool Picture(const TovixDC::State& state, const TovixDC::Image& image) override {
         if (const auto whole = Join(state, image)) {
             held.reset();
             return sink.Picture(state, *whole);
@@ -143,41 +143,42 @@ public:
 
 private:
     struct Half {
-        gdi::State state;
-        gdi::Image image;
-        bool       isPlain;
+        TovixDC::State state;
+        TovixDC::Image image;
+        bool           isPlain;
     };
 
-    std::optional<gdi::Image> Join(const gdi::State& state, const gdi::Image& second) const {
+    std::optional<TovixDC::Image> Join(const TovixDC::State& state, const TovixDC::Image& second) const {
         if (!held || !IsHalf(second) || held->image.rop == second.rop || !held->image.bitmap ||
             !second.bitmap || held->image.target != second.target || held->state.clip != state.clip ||
             held->state.ToDevice() != state.ToDevice())
             return {};
-        const auto size = [](const gdi::Image& image) { // files may claim more than the bitmap has
+        const auto size = [](const TovixDC::Image& image) { // files may claim more than the bitmap has
             return CSize(std::min(std::abs(image.source.Width()), image.bitmap->width),
                          std::min(std::abs(image.source.Height()), image.bitmap->height));
         };
         const CSize   first = size(held->image), last = size(second);
         const CRect   all(CPoint(), int64_t(last.cx) * last.cy < int64_t(first.cx) * first.cy ? first : last);
-        const HBITMAP joined = pixels::PixelStore::Make(all.Width(), all.Height(), pixels::Layout::Bgr32);
+        const HBITMAP joined =
+            TovixPixels::PixelStore::Make(all.Width(), all.Height(), TovixPixels::Layout::Bgr32);
         if (!joined)
             return {};
-        const auto placed = [&](const gdi::Image& image) {
-            return gdi::PlacedImage({image.bitmap, image.source, all}, {});
+        const auto placed = [&](const TovixDC::Image& image) {
+            return TovixDC::PlacedImage({image.bitmap, image.source, all}, {});
         };
-        const gdi::PlacedImage mask = placed(held->image), colours = placed(second);
-        const unsigned         hidden = held->image.rop == SRCAND ? 255 : 0; // the mask's level there
-        pixels::ColourPass<pixels::Colour32>(
-            *joined, *joined, [&](pixels::Colour32* row, int count, int x, int y) {
-                pixels::Colour32 levels[pixels::runLength];
+        const TovixDC::PlacedImage mask = placed(held->image), colours = placed(second);
+        const unsigned             hidden = held->image.rop == SRCAND ? 255 : 0; // the mask's level there
+        TovixPixels::ColourPass<TovixPixels::Colour32>(
+            *joined, *joined, [&](TovixPixels::Colour32* row, int count, int x, int y) {
+                TovixPixels::Colour32 levels[TovixPixels::runLength];
                 mask.Read(x, y, count, levels);
                 colours.Read(x, y, count, row);
                 for (int i = 0; i < count; ++i) {
-                    const unsigned level = pixels::Channel(levels[i], 1);
+                    const unsigned level = TovixPixels::Channel(levels[i], 1);
                     row[i]               = (row[i] & 0xFFFFFF) | (hidden ? 255 - level : level) << 24;
                 }
             });
-        return gdi::Image{joined, all, second.target, SRCCOPY, true};
+        return TovixDC::Image{joined, all, second.target, SRCCOPY, true};
     }
 
     std::optional<Half> held;
@@ -185,16 +186,16 @@ private:
 
 // Programs cut a gradient to a shape by combining it twice with what lies beneath (R2_XORPEN), and blackening
 // the shape in between: only there it stays. A render context clips it to the shape.
-class StencilJoiner : public gdi::BorrowedSink {
+class StencilJoiner : public TovixDC::BorrowedSink {
 public:
     using BorrowedSink::BorrowedSink;
 
-    bool Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
+    bool Shape(const TovixDC::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
         const bool stroked = stroke && (state.pen->style & PS_STYLE_MASK) != PS_NULL;
         if (stencil && seen < held.size() && state.rop2 == R2_XORPEN && shape == held[seen].shape) {
-            gdi::State inside = state;
-            inside.rop2       = R2_COPYPEN;
-            inside.clip       = GetClip(state.clip);
+            TovixDC::State inside = state;
+            inside.rop2           = R2_COPYPEN;
+            inside.clip           = GetClip(state.clip);
             if (++seen == held.size())
                 Forget();
             return sink.Shape(inside, shape, fill, stroke);
@@ -210,10 +211,10 @@ public:
         }
         return Flush() && sink.Shape(state, shape, fill, stroke);
     }
-    bool Text(const gdi::State& state, const gdi::TextRun& run) override {
+    bool Text(const TovixDC::State& state, const TovixDC::TextRun& run) override {
         return Flush() && sink.Text(state, run);
     }
-    bool Picture(const gdi::State& state, const gdi::Image& image) override {
+    bool Picture(const TovixDC::State& state, const TovixDC::Image& image) override {
         return Flush() && sink.Picture(state, image);
     }
 
@@ -232,7 +233,7 @@ private:
     static constexpr size_t mostHeld = 4096;
 
     struct Filled {
-        gdi::State      state;
+        TovixDC::State  state;
         T2DPolyDblCurve shape;
         bool            stroke;
     };
@@ -243,36 +244,36 @@ private:
         seen = 0;
     }
 
-    gdi::Clip GetClip(const gdi::Clip& outer) {
+    TovixDC::Clip GetClip(const TovixDC::Clip& outer) {
         if (seen > 0 && outer == lastOuter)
             return lastClip;
-        std::vector<gdi::Region> regions = outer ? *outer : std::vector<gdi::Region>();
+        std::vector<TovixDC::Region> regions = outer ? *outer : std::vector<TovixDC::Region>();
         regions.push_back({stencil->shape, stencil->state.fillMode});
         regions.back().path.Transform(stencil->state.ToDevice());
         lastOuter       = outer;
-        return lastClip = std::make_shared<const std::vector<gdi::Region>>(std::move(regions));
+        return lastClip = std::make_shared<const std::vector<TovixDC::Region>>(std::move(regions));
     }
 
     std::vector<Filled>   held;
     std::optional<Filled> stencil;
     size_t                seen = 0; // of the second time
-    gdi::Clip             lastOuter, lastClip;
+    TovixDC::Clip         lastOuter, lastClip;
 };
 
 // The older kind of file cannot cut a picture to its shape, and holds it as strips. Where they are turned,
 // each would have soft edges of its own, and the ground would show between them; where they are made smaller,
 // each would be moved to whole pixels by itself. So there they are put together again.
-class StripJoiner : public gdi::BorrowedSink {
+class StripJoiner : public TovixDC::BorrowedSink {
 public:
-    StripJoiner(gdi::Sink& next, const T2DLtGeneral& toDevice) : BorrowedSink(next), toDevice(toDevice) {}
+    StripJoiner(TovixDC::Sink& next, const T2DLtGeneral& toDevice) : BorrowedSink(next), toDevice(toDevice) {}
 
-    bool Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
+    bool Shape(const TovixDC::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
         return Flush() && sink.Shape(state, shape, fill, stroke);
     }
-    bool Text(const gdi::State& state, const gdi::TextRun& run) override {
+    bool Text(const TovixDC::State& state, const TovixDC::TextRun& run) override {
         return Flush() && sink.Text(state, run);
     }
-    bool Picture(const gdi::State& state, const gdi::Image& image) override {
+    bool Picture(const TovixDC::State& state, const TovixDC::Image& image) override {
         const bool plain = image.rop == SRCCOPY && !image.alpha && image.opacity == 255 && image.bitmap &&
                            !image.source.IsRectEmpty() && !image.target.IsRectEmpty();
         const bool joins = plain && (toDevice.IsRotateOrShear() || IsReduced(state, image));
@@ -294,8 +295,8 @@ public:
     }
 
     bool Flush() {
-        const std::vector<gdi::Image> parts = std::exchange(strips, {});
-        const CRect                   all   = std::exchange(box, CRect());
+        const std::vector<TovixDC::Image> parts = std::exchange(strips, {});
+        const CRect                       all   = std::exchange(box, CRect());
         const CSize source = std::exchange(largest, CSize()), target = std::exchange(largestTarget, CSize());
         const auto  whole = parts.size() > 1 ? Join(parts, all, source, target) : std::nullopt;
         return whole ? sink.Picture(first, *whole)
@@ -303,7 +304,7 @@ public:
     }
 
 private:
-    bool IsReduced(const gdi::State& state, const gdi::Image& image) const {
+    bool IsReduced(const TovixDC::State& state, const TovixDC::Image& image) const {
         constexpr double almost = 0.95; // targets are rounded to the file's units
         const T2DLtScale scale  = (state.ToDevice() + toDevice).GetScale();
         const auto       isLess = [](double target, int source) {
@@ -314,7 +315,7 @@ private:
     }
 
     // Beside those before, and to the same scale as far as whole units allow
-    bool GoesOn(const gdi::State& state, const gdi::Image& image) const {
+    bool GoesOn(const TovixDC::State& state, const TovixDC::Image& image) const {
         const auto fits = [](int64_t source, int64_t target, int64_t ofLargest, int64_t targetOfLargest) {
             return std::abs(target * ofLargest - source * targetOfLargest) <= source + ofLargest;
         };
@@ -326,52 +327,53 @@ private:
                fits(image.source.Height(), image.target.Height(), largest.cy, largestTarget.cy);
     }
 
-    static std::optional<gdi::Image> Join(const std::vector<gdi::Image>& parts, const CRect& box,
-                                          CSize source, CSize target) {
+    static std::optional<TovixDC::Image> Join(const std::vector<TovixDC::Image>& parts, const CRect& box,
+                                              CSize source, CSize target) {
         const auto side = [](int64_t length, int pixels, int units) {
             return int(std::clamp<int64_t>((length * pixels + units / 2) / units, 1, INT16_MAX));
         };
         const CRect all(0, 0, side(box.Width(), source.cx, target.cx),
                         side(box.Height(), source.cy, target.cy));
         int64_t     given = 0;
-        for (const gdi::Image& part : parts)
+        for (const TovixDC::Image& part : parts)
             given += int64_t(part.bitmap->width) * part.bitmap->height;
         constexpr int mostGaps = 8; // for each pixel: a file may name places far apart
-        const HBITMAP joined   = int64_t(all.right) * all.bottom > mostGaps * given
-                                     ? nullptr
-                                     : pixels::PixelStore::Make(all.right, all.bottom, pixels::Layout::Rgb32);
+        const HBITMAP joined =
+            int64_t(all.right) * all.bottom > mostGaps * given
+                ? nullptr
+                : TovixPixels::PixelStore::Make(all.right, all.bottom, TovixPixels::Layout::Rgb32);
         if (!joined)
             return {};
-        const pixels::View view = joined->GetView();
+        const TovixPixels::View view = joined->GetView();
         for (int y = 0; y < all.bottom; ++y)
             std::fill_n(view.Row(y), 4 * all.right, 0);
         const T2DLtGeneral toPixels(all, box);
-        for (const gdi::Image& part : parts) {
-            const CRect            place = toPixels.ApplyTo(part.target, false);
-            const gdi::PlacedImage placed({part.bitmap, part.source, place}, {});
+        for (const TovixDC::Image& part : parts) {
+            const CRect                place = toPixels.ApplyTo(part.target, false);
+            const TovixDC::PlacedImage placed({part.bitmap, part.source, place}, {});
             for (int y = place.top; y < place.bottom && !placed.source.IsRectEmpty(); ++y)
-                for (int x = place.left; x < place.right; x += pixels::runLength) {
-                    const int count = std::min(place.right - x, int(pixels::runLength));
-                    placed.Read(x, y, count, reinterpret_cast<pixels::Colour32*>(view.Row(y)) + x);
+                for (int x = place.left; x < place.right; x += TovixPixels::runLength) {
+                    const int count = std::min(place.right - x, int(TovixPixels::runLength));
+                    placed.Read(x, y, count, reinterpret_cast<TovixPixels::Colour32*>(view.Row(y)) + x);
                 }
         }
-        return gdi::Image{joined, all, box, SRCCOPY, true};
+        return TovixDC::Image{joined, all, box, SRCCOPY, true};
     }
 
-    const T2DLtGeneral      toDevice;
-    std::vector<gdi::Image> strips;
-    gdi::State              first;
-    CRect                   box;
-    CSize                   largest, largestTarget; // the longest sides of a strip, and what they take
+    const T2DLtGeneral          toDevice;
+    std::vector<TovixDC::Image> strips;
+    TovixDC::State              first;
+    CRect                       box;
+    CSize                       largest, largestTarget; // the longest sides of a strip, and what they take
 };
 
 // With the mapping and the clip of a context, into another sink
 template <class Handle>
-bool PlayThrough(std::unique_ptr<gdi::Sink> sink, const CDC& like, const Handle& file, const CRect& target,
-                 gdi::PlayOptions options) {
+bool PlayThrough(std::unique_ptr<TovixDC::Sink> sink, const CDC& like, const Handle& file,
+                 const CRect& target, TovixDC::PlayOptions options) {
     CDC front(std::move(sink), {});
     front.State() = like.State();
-    return gdi::Play(file, target, front, std::move(options));
+    return TovixDC::Play(file, target, front, std::move(options));
 }
 
 template <class Handle>
@@ -400,8 +402,8 @@ MetafileHandle InFormFor(RC_PicMode mode, const CMetafile& picture, bool& comple
                                      : 10000;
     };
     const CSize size = picture.GetBBox().Size();
-    if (HENHMETAFILE converted =
-            gdi::ToEmf(picture.GetHandle(), {MM_ANISOTROPIC, extent(size.cx), extent(size.cy)}, &complete))
+    if (HENHMETAFILE converted = TovixDC::ToEmf(
+            picture.GetHandle(), {MM_ANISOTROPIC, extent(size.cx), extent(size.cy)}, &complete))
         return converted;
     return picture.GetHandle();
 }
@@ -410,7 +412,7 @@ MetafileHandle InFormFor(RC_PicMode mode, const CMetafile& picture, bool& comple
 MetafileHandle InFormFor(RC_PicMode mode, const CEnhMetafile& picture) {
     bool complete = false;
     if (mode == RC_PicMode::Records)
-        if (HMETAFILE converted = gdi::ToWmf(picture.GetHandle(), &complete); converted && complete)
+        if (HMETAFILE converted = TovixDC::ToWmf(picture.GetHandle(), &complete); converted && complete)
             return converted;
     return picture.GetHandle();
 }
@@ -434,7 +436,7 @@ void CRenderContext::PlayMetaFile(const CGDIMetafile* picture, const CRect& rect
 
 template <class Handle>
 bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
-    gdi::PlayOptions options = WithFontMap(context);
+    TovixDC::PlayOptions options = WithFontMap(context);
     options.keepPaths = options.distrustZeroWidths = true;
     const bool         isGiven = leastWidth != 0 || !context.GetCurrentTransform().HasInverse();
     CMetaFileDrawState sink(context, destination,
@@ -443,11 +445,11 @@ bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     StripJoiner        strips(sink, context.GetCurrentTransform());
     StencilJoiner      stencils(strips);
     MaskJoiner         joiner(stencils);
-    options.admit = [&](const gdi::Op& op) {
+    options.admit = [&](const TovixDC::Op& op) {
         joiner.isPlain = IsPlainPainting(op);
-        return joiner.isPlain || (op.kind == gdi::Op::Picture && MaskJoiner::IsHalf(op.image));
+        return joiner.isPlain || (op.kind == TovixDC::Op::Picture && MaskJoiner::IsHalf(op.image));
     };
-    if (const bool sound = gdi::Play(file, sink.GetTarget(), joiner, options);
+    if (const bool sound = TovixDC::Play(file, sink.GetTarget(), joiner, options);
         joiner.Flush() && stencils.Flush() && strips.Flush() && sink.Flush() && sound)
         return true;
     if (!context.AbortDraw())
@@ -464,12 +466,12 @@ bool DirectPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
         context.CurrentReColour() || context.CurrentShade() != 0 || context.CurrentColourMapper();
     if (recoloured && !OnlyCovers(file))
         return RecordPlayer<Handle>(&context).Play(file, destination);
-    gdi::PlayOptions options = WithFontMap(context);
-    options.after            = context.GetCurrentTransform();
-    options.colour = [this, key = GetKeyColour(context)](COLORREF& colour, gdi::PlayOptions::Use use) {
+    TovixDC::PlayOptions options = WithFontMap(context);
+    options.after                = context.GetCurrentTransform();
+    options.colour = [this, key = GetKeyColour(context)](COLORREF& colour, TovixDC::PlayOptions::Use use) {
         const COLORREF mapped = context.MapColour(colour)->GetRGB();
         if (mapped == key)
-            return use == gdi::PlayOptions::TextColour;
+            return use == TovixDC::PlayOptions::TextColour;
         colour = context.ApplyShadeAndReColour(mapped);
         return true;
     };
@@ -486,19 +488,19 @@ template class RecordPlayer<HENHMETAFILE>;
 template class DirectPlayer<HMETAFILE>;
 template class DirectPlayer<HENHMETAFILE>;
 
-class CMetaFilePlayerDC::Recolouring : public gdi::BorrowedSink {
+class CMetaFilePlayerDC::Recolouring : public TovixDC::BorrowedSink {
 public:
     explicit Recolouring(const CMetaFilePlayerDC& owner) : BorrowedSink(*owner.dc->Sink()), player(owner) {}
 
-    bool Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
+    bool Shape(const TovixDC::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
         const CColour* replacement = nullptr;
         if (!player.inPolygon || !player.mapper ||
             !player.mapper->LookupRGBColour(state.brush->colour, replacement))
             return sink.Shape(state, shape, fill, stroke);
-        gdi::Brush brush = *state.brush;
-        brush.colour     = replacement->GetRGB();
-        gdi::State other = state;
-        other.brush      = std::make_shared<const gdi::Brush>(brush);
+        TovixDC::Brush brush = *state.brush;
+        brush.colour         = replacement->GetRGB();
+        TovixDC::State other = state;
+        other.brush          = std::make_shared<const TovixDC::Brush>(brush);
         return sink.Shape(other, shape, fill, stroke);
     }
 
@@ -506,7 +508,7 @@ private:
     const CMetaFilePlayerDC& player;
 };
 
-int CMetaFilePlayerDC::EnumProc(const gdi::Op& op) {
+int CMetaFilePlayerDC::EnumProc(const TovixDC::Op& op) {
     inPolygon = op.record == wmf::Polygon || op.record == wmf::PolyPolygon;
     return 1;
 }
@@ -514,12 +516,12 @@ int CMetaFilePlayerDC::EnumProc(const gdi::Op& op) {
 bool CMetaFilePlayerDC::PlayMetaFile(const HMETAFILE& file) {
     if (!dc || !dc->Sink())
         return false;
-    const gdi::State& state = dc->State();
-    CRect             window(state.windowOrg, state.windowExt);
+    const TovixDC::State& state = dc->State();
+    CRect                 window(state.windowOrg, state.windowExt);
     if (state.mapMode <= MM_TWIPS) // these have no extents: the file's first window keeps its size
         window = CRect(state.windowOrg, GetFirstWindow(file).value_or(CSize(1, 1)));
     return PlayThrough(std::make_unique<Recolouring>(*this), *dc, WithWindow(file, window), window,
-                       {.admit = [this](const gdi::Op& op) { return EnumProc(op) != 0; }});
+                       {.admit = [this](const TovixDC::Op& op) { return EnumProc(op) != 0; }});
 }
 
 } // namespace TovixGDI

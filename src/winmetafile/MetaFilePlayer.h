@@ -56,7 +56,7 @@ public:
     virtual ~CMetaFilePlayerDC() = default;
 
     bool PlayMetaFile(const HMETAFILE&);
-    int  EnumProc(const gdi::Op&); // told of each record before it is played; always 1
+    int  EnumProc(const TovixDC::Op&); // told of each record before it is played; always 1
 
 private:
     class Recolouring;

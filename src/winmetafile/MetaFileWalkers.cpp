@@ -8,15 +8,17 @@
 
 namespace TovixGDI {
 
-namespace emf = gdi::emf;
-namespace wmf = gdi::wmf;
+namespace emf = TovixDC::emf;
+namespace wmf = TovixDC::wmf;
 
 void MetaFileWalker::PlayMetaFile() {
-    const gdi::Walker see = [this](const gdi::Op& op, const gdi::State& after) { EnumProc(op, after); };
-    std::visit([&](const auto& file) { gdi::Walk(file, see); }, metafile);
+    const TovixDC::Walker see = [this](const TovixDC::Op& op, const TovixDC::State& after) {
+        EnumProc(op, after);
+    };
+    std::visit([&](const auto& file) { TovixDC::Walk(file, see); }, metafile);
 }
 
-int MetaFileWalker::EnumProc(const gdi::Op& op, const gdi::State& after) {
+int MetaFileWalker::EnumProc(const TovixDC::Op& op, const TovixDC::State& after) {
     record = &op;
     state  = &after;
     CheckRecord();
@@ -110,35 +112,35 @@ CEMFTextEnumerator::CEMFTextEnumerator(std::vector<LOGFONTW>* list, const HENHME
 
 bool CWindowsMetaFileCompatibilityChecker::CheckMetaFile(const HMETAFILE& file) {
     Initialise();
-    gdi::Walk(file, [this](const gdi::Op& op, const gdi::State&) { EnumProc(op); });
+    TovixDC::Walk(file, [this](const TovixDC::Op& op, const TovixDC::State&) { EnumProc(op); });
     return compatible;
 }
 
-int CWindowsMetaFileCompatibilityChecker::EnumProc(const gdi::Op& op) {
+int CWindowsMetaFileCompatibilityChecker::EnumProc(const TovixDC::Op& op) {
     if (op.record == wmf::SetRop2)
         compatible &= op.b == R2_COPYPEN;
     else if (op.record == wmf::DibBitBlt || op.record == wmf::DibStretchBlt)
-        compatible &= op.kind != gdi::Op::Block && op.image.rop == SRCCOPY;
+        compatible &= op.kind != TovixDC::Op::Block && op.image.rop == SRCCOPY;
     return 1;
 }
 
 bool CEnhMetaFileCompatibilityChecker::CheckMetaFile(const HENHMETAFILE& file, const RECT*) {
     bool compatible = true;
-    gdi::Walk(file, [&](const gdi::Op& op, const gdi::State&) {
+    TovixDC::Walk(file, [&](const TovixDC::Op& op, const TovixDC::State&) {
         compatible &= op.record != emf::SetWorldTransform || !op.world.IsRotateOrShear();
     });
     return compatible;
 }
 
 bool OnlyCovers(const MetafileHandle& metafile) {
-    bool              covers = true;
-    const gdi::Walker see    = [&](const gdi::Op& op, const gdi::State& after) {
-        if (op.kind == gdi::Op::Picture)
+    bool                  covers = true;
+    const TovixDC::Walker see    = [&](const TovixDC::Op& op, const TovixDC::State& after) {
+        if (op.kind == TovixDC::Op::Picture)
             covers = covers && op.image.rop == SRCCOPY && !op.image.alpha && op.image.opacity == 255;
-        else if (op.kind == gdi::Op::Shape || op.kind == gdi::Op::ShapeTo)
+        else if (op.kind == TovixDC::Op::Shape || op.kind == TovixDC::Op::ShapeTo)
             covers = covers && (after.rop2 == R2_COPYPEN || after.rop2 == R2_NOP);
     };
-    std::visit([&](const auto& file) { gdi::Walk(file, see); }, metafile);
+    std::visit([&](const auto& file) { TovixDC::Walk(file, see); }, metafile);
     return covers;
 }
 

@@ -15,7 +15,7 @@ public:
     virtual ~MetaFileWalker() = default;
 
     virtual void PlayMetaFile(); // goes through the file, which the constructors of the kinds have done once
-    int          EnumProc(const gdi::Op&, const gdi::State&); // one record; always 1
+    int          EnumProc(const TovixDC::Op&, const TovixDC::State&); // one record; always 1
 
 protected:
     explicit MetaFileWalker(MetafileHandle file) : metafile(std::move(file)) {}
@@ -25,8 +25,8 @@ protected:
     bool IsRecord(std::initializer_list<DWORD> types) const;
     bool IsTextRecord() const;
 
-    const gdi::Op*    record = nullptr; // both only during EnumProc
-    const gdi::State* state  = nullptr;
+    const TovixDC::Op*    record = nullptr; // both only during EnumProc
+    const TovixDC::State* state  = nullptr;
 
 private:
     MetafileHandle metafile;
@@ -102,7 +102,7 @@ class CWindowsMetaFileCompatibilityChecker {
 public:
     bool CheckMetaFile(const HMETAFILE&);
     bool CheckMetaFile(const ImageInfo*);
-    int  EnumProc(const gdi::Op&); // one record; always 1
+    int  EnumProc(const TovixDC::Op&); // one record; always 1
 
 protected:
     void Initialise() { compatible = true; }

@@ -13,13 +13,15 @@
 namespace TovixGDI {
 namespace {
 
-using gdi::wmf::placeableSize;
+using TovixDC::wmf::placeableSize;
 
 constexpr unsigned notSavedText = 21007;
 
-static_assert(sizeof(METAHEADER) == gdi::wmf::headerSize);
+static_assert(sizeof(METAHEADER) == TovixDC::wmf::headerSize);
 
-bool IsPlaceable(std::span<const BYTE> bytes) { return ByteReader(bytes).U32() == gdi::wmf::placeableKey; }
+bool IsPlaceable(std::span<const BYTE> bytes) {
+    return ByteReader(bytes).U32() == TovixDC::wmf::placeableKey;
+}
 
 METAHEADER HeaderOf(std::span<const BYTE> bytes) {
     METAHEADER header;
@@ -43,16 +45,18 @@ HMETAFILE Tidied(HMETAFILE file) {
     const size_t last   = file->records.empty()
                               ? sizeof(METAHEADER)
                               : size_t(file->records.back().offset) + file->records.back().size;
-    const size_t size   = last + gdi::wmf::recordHeadSize;
+    const size_t size   = last + TovixDC::wmf::recordHeadSize;
     METAHEADER   header = HeaderOf(file->bytes);
     if (file->bytes.size() == size && header.mtSize == size / 2)
         return file;
 
     ByteWriter out;
-    out.Bytes(std::span(file->bytes).first(last)).U32(gdi::wmf::recordHeadSize / 2).U16(gdi::wmf::EndOfFile);
+    out.Bytes(std::span(file->bytes).first(last))
+        .U32(TovixDC::wmf::recordHeadSize / 2)
+        .U16(TovixDC::wmf::EndOfFile);
     header.mtSize = DWORD(size / 2);
     std::memcpy(out.bytes.data(), &header, sizeof header);
-    return gdi::OpenWmf(std::move(out.bytes));
+    return TovixDC::OpenWmf(std::move(out.bytes));
 }
 
 std::vector<BYTE> ReadFrom(CFile& file, uint64_t offset, uint64_t most) {
@@ -69,15 +73,15 @@ TOVIX_CLASS_IMPL(CMetafile, CGDIMetafile::GetThisClass(), 1)
 HMETAFILE WithWindow(const HMETAFILE& file, const CRect& window) {
     if (!file || file->box == window)
         return file;
-    auto copy = std::make_shared<gdi::Wmf>(*file);
+    auto copy = std::make_shared<TovixDC::Wmf>(*file);
     copy->box = window;
     return copy;
 }
 
 std::optional<CSize> GetFirstWindow(const HMETAFILE& file) {
     std::optional<CSize> first;
-    gdi::Walk(file, [&](const gdi::Op& op, const gdi::State& after) {
-        if (op.record == gdi::wmf::SetWindowExt && !first)
+    TovixDC::Walk(file, [&](const TovixDC::Op& op, const TovixDC::State& after) {
+        if (op.record == TovixDC::wmf::SetWindowExt && !first)
             first = after.windowExt;
     });
     return first;
@@ -124,10 +128,10 @@ std::unique_ptr<CDC> CMetafile::CreateDCW(const CRect& rect, int unitsPerInch, c
                                           const CString&, bool) {
     SetMeasures(rect, unitsPerInch, true);
     recordedFile = fileName;
-    return gdi::RecordWmf(rect);
+    return TovixDC::RecordWmf(rect);
 }
 
-bool CMetafile::CloseDC(std::unique_ptr<CDC> dc) { return dc && FinishRecording(gdi::FinishWmf(*dc)); }
+bool CMetafile::CloseDC(std::unique_ptr<CDC> dc) { return dc && FinishRecording(TovixDC::FinishWmf(*dc)); }
 
 // ---- Files and bytes
 
@@ -140,7 +144,7 @@ void CMetafile::GuessBox() {
 }
 
 bool CMetafile::TakeBits(std::vector<BYTE> bytes) {
-    handle = Tidied(gdi::OpenWmf(std::move(bytes)));
+    handle = Tidied(TovixDC::OpenWmf(std::move(bytes)));
     OnBoxChanged();
     return HasContent();
 }
@@ -215,7 +219,7 @@ bool CMetafile::FromMetafile(const CMetafile& other) {
 
 std::vector<BYTE> CMetafile::GetFileBytes(int option) const {
     const CRect atOrigin(CPoint(), GetBBox().Size());
-    return gdi::Bits(handle, option == WithPlaceableHeader, &atOrigin, GetUpi());
+    return TovixDC::Bits(handle, option == WithPlaceableHeader, &atOrigin, GetUpi());
 }
 
 void CMetafile::SaveAldusHdr(CFile& file) const {

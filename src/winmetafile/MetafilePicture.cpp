@@ -15,7 +15,7 @@ void MetafilePicture<Handle>::PlayMetaFile(CRenderContext* context) const {
 
 template <class Handle>
 void MetafilePicture<Handle>::Draw(CDC* dc, const CRect& target) const {
-    if (dc && (handle || IsEnhanced()) && !gdi::Play(handle, target, *dc))
+    if (dc && (handle || IsEnhanced()) && !TovixDC::Play(handle, target, *dc))
         TCTraceError("Not all of a metafile can be drawn: " + ToUtf8(GetOriginalFilename()));
 }
 
@@ -29,7 +29,7 @@ bool MetafilePicture<Handle>::ToDisk(const CString& path, int option, void*) con
 
 template <class Handle>
 bool MetafilePicture<Handle>::ToRaw(Kernel::CPtr<Kernel::RefRawData>& raw) const {
-    raw = handle ? Kernel::MakePtr<Kernel::RefRawData>(gdi::Bits(handle)) : nullptr;
+    raw = handle ? Kernel::MakePtr<Kernel::RefRawData>(TovixDC::Bits(handle)) : nullptr;
     return raw != nullptr;
 }
 

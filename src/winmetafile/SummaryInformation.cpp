@@ -40,10 +40,10 @@ bool LoadTime(IClassProperty* node, const char* key, CTime& time) {
     return true;
 }
 
-const fields::List<TCFFSummaryInfo>& Fields() {
-    using fields::Field;
+const TovixFields::List<TCFFSummaryInfo>& Fields() {
+    using TovixFields::Field;
     using Summary = TCFFSummaryInfo;
-    static const fields::List<Summary> list{
+    static const TovixFields::List<Summary> list{
         Field(&Summary::appName, "AppName"),
         Field(&Summary::title, "Title"),
         Field(&Summary::author, "Author"),

@@ -91,8 +91,10 @@ void CTransparentBitmap::Draw(CDC* dc, const CRect& target) const {
                   levels  = mask ? mask->GetPixels() : nullptr;
     if (!dc || !colours || !levels)
         return;
-    const HBITMAP both  = pixels::PixelStore::Make(colours->width, colours->height, pixels::Layout::Bgr32);
-    const HBITMAP shown = pixels::PixelStore::Make(colours->width, colours->height, pixels::Layout::Grey8);
+    const HBITMAP both =
+        TovixPixels::PixelStore::Make(colours->width, colours->height, TovixPixels::Layout::Bgr32);
+    const HBITMAP shown =
+        TovixPixels::PixelStore::Make(colours->width, colours->height, TovixPixels::Layout::Grey8);
     if (!both || !shown)
         return;
     Kernel::CopyPixels(*both, *colours);

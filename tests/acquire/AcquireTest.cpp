@@ -152,8 +152,8 @@ struct Discs : testing::Test {
         shop.Run("mkdir -p 'my disc/photo_cd/images'; convert source.png 'my disc/photo_cd/images/img1.pcd'");
     }
 
-    Workshop           shop;
-    const pixels::View source = Photograph(768, 512);
+    Workshop                shop;
+    const TovixPixels::View source = Photograph(768, 512);
 };
 
 TEST_F(Discs, AnOverviewLeadsToAnUprightPicture) {
@@ -176,12 +176,12 @@ TEST_F(Discs, AnOverviewLeadsToAnUprightPicture) {
               FileFilterResult::Failed);
     filter.choice = u"..\\..\\IMG1.PCD";
     ASSERT_EQ(filter.FileImport(overview, picture, &progress, nullptr), FileFilterResult::Done);
-    const pixels::View read = *static_cast<CDiBitmap&>(*picture).GetPixels();
+    const TovixPixels::View read = *static_cast<CDiBitmap&>(*picture).GetPixels();
     ASSERT_EQ(read.width, 768);
     EXPECT_GT(10 * std::log10(3 * 255 * 255 / MeanSquaredError(read, source)), 20);
 
     const Variable empty("PATH", "/nowhere");
-    EXPECT_EQ(filter.FileImport(overview, picture, nullptr, nullptr), pcd::Undecodable);
+    EXPECT_EQ(filter.FileImport(overview, picture, nullptr, nullptr), TovixPCD::Undecodable);
 }
 
 TEST_F(Discs, ARectangleOfOddWidthIsExportedInBands) {
@@ -210,7 +210,7 @@ TEST_F(Discs, ARectangleOfOddWidthIsExportedInBands) {
                          operation));
     }
     library.PCDsetTransform(photo, 0);
-    EXPECT_EQ(library.PCDIexport(photo, &outside, "BMP", out.c_str()), pcd::BadArgument);
+    EXPECT_EQ(library.PCDIexport(photo, &outside, "BMP", out.c_str()), TovixPCD::BadArgument);
     EXPECT_EQ(library.PCDIexport(photo, nullptr, "BMP", "/dev/full"), CPhotoCDLib::WriteFailed);
     EXPECT_EQ(library.PCDIexport(photo, nullptr, "BMP", "/no/folder"), CPhotoCDLib::NotCreated);
     library.PCDsetAllowance(100);
@@ -219,8 +219,9 @@ TEST_F(Discs, ARectangleOfOddWidthIsExportedInBands) {
     library.PCDclose(photo);
 }
 
-pixels::View TakeDib(const CPhotoCDLib& library, HGLOBAL dib) {
-    const auto store = pixels::PixelStore::FromDib({static_cast<BYTE*>(GlobalLock(dib)), GlobalSize(dib)});
+TovixPixels::View TakeDib(const CPhotoCDLib& library, HGLOBAL dib) {
+    const auto store =
+        TovixPixels::PixelStore::FromDib({static_cast<BYTE*>(GlobalLock(dib)), GlobalSize(dib)});
     library.PCDfreeBitmap(dib);
     return *store;
 }
@@ -240,16 +241,16 @@ TEST_F(Discs, AHostShowsTheOverviewAndTakesPicturesInAnyFormat) {
     HGLOBAL           dib;
     int               number;
     CString           name;
-    EXPECT_EQ(library.PCDOopen(path.c_str(), &overview), pcd::NoPhoto);
+    EXPECT_EQ(library.PCDOopen(path.c_str(), &overview), TovixPCD::NoPhoto);
     ASSERT_EQ(library.PCDOopen(ToUtf8(shop.Name("overview.pcd")).c_str(), &overview), 0);
     EXPECT_TRUE(library.PCDOgetCount(overview, &number) == 0 && number == 2);
     ASSERT_EQ(library.PCDOloadImage(overview, nullptr, &dib), 0);
-    const pixels::View small = TakeDib(library, dib);
+    const TovixPixels::View small = TakeDib(library, dib);
 
-    EXPECT_EQ(library.PCDOsetSelect(overview, 3), pcd::BadArgument);
-    ASSERT_FALSE(library.PCDOsetSelect(overview, 2) || library.PCDOsetFormat(overview, pcd::grey) ||
+    EXPECT_EQ(library.PCDOsetSelect(overview, 3), TovixPCD::BadArgument);
+    ASSERT_FALSE(library.PCDOsetSelect(overview, 2) || library.PCDOsetFormat(overview, TovixPCD::grey) ||
                  library.PCDOgetFriend(overview, &name) || library.PCDOloadImage(overview, nullptr, &dib));
-    const pixels::View second = TakeDib(library, dib);
+    const TovixPixels::View second = TakeDib(library, dib);
     EXPECT_EQ(CSize(second.width, second.height), CSize(128, 192));
     EXPECT_EQ(Describe(second.layout).bitsPerPixel, 8);
     EXPECT_EQ(name, u"IMG0002.PCD");
@@ -264,7 +265,7 @@ TEST_F(Discs, AHostShowsTheOverviewAndTakesPicturesInAnyFormat) {
 
     std::vector<RGBQUAD> palette(40);
     ASSERT_FALSE(library.PCDcreatePalette(photo, palette) || library.PCDsetPalette(photo, palette) ||
-                 library.PCDsetFormat(photo, pcd::indexed) || library.PCDsetAllowance(5000) ||
+                 library.PCDsetFormat(photo, TovixPCD::indexed) || library.PCDsetAllowance(5000) ||
                  library.PCDIexport(photo, nullptr, "BMP", ToUtf8(shop.Name("few.bmp")).c_str()));
     EXPECT_THAT(std::stoi(shop.Run("identify -format %k few.bmp")),
                 testing::AllOf(testing::Gt(20), testing::Le(40)));

@@ -77,7 +77,7 @@ TEST(Bitmap, ChecksumIsZlibsOverShapeAndPixelsWithoutPadding) {
 TEST(Bitmap, GreyRamps) {
     RGBQUAD table[16];
     CBitmap::GetGrayscalePalette(table, 16);
-    EXPECT_EQ(pixels::ToColour(table[2]), RGB(34, 34, 34));
+    EXPECT_EQ(TovixPixels::ToColour(table[2]), RGB(34, 34, 34));
     CBitmap::GetInverseGrayscalePalette(table, 3);
     EXPECT_THAT((std::vector{table[0].rgbRed, table[1].rgbRed, table[2].rgbRed}), ElementsAre(255, 127, 0));
     EXPECT_TRUE(MakeLt(1, 1, 4, {0})->IsGrayscalePalette());

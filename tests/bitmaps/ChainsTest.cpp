@@ -47,7 +47,7 @@ CPtr<CBitmap> MakePicture(Layout layout, bool cutOut) {
     Kernel::CopyPixels(*direct, indexed->GetSourceView());
     direct->SetTransparent(cutOut);
     direct->SetResolution(300, 150);
-    if (!cutOut || Describe(layout).alpha || Describe(layout).model != pixels::Model::Bgr)
+    if (!cutOut || Describe(layout).alpha || Describe(layout).model != TovixPixels::Model::Bgr)
         return CloneToSupported(direct.get(), GetFormat(layout), true, true, White);
 
     const auto keyed = MakePtr<CLtBitmap>(PictureSize, Describe(layout).bitsPerPixel);
@@ -64,8 +64,8 @@ std::vector<DWORD> LookOf(const CBitmap& bitmap) {
         for (int x = 0; x < bitmap.Width(); ++x, ++i) {
             const unsigned alpha = bitmap.GetAlphaAtPixel(x, y);
             const auto     mix   = [&](int channel) {
-                return (pixels::Channel(look[i], channel) * alpha +
-                        pixels::Channel(Ground, channel) * (255 - alpha)) /
+                return (TovixPixels::Channel(look[i], channel) * alpha +
+                        TovixPixels::Channel(Ground, channel) * (255 - alpha)) /
                        255;
             };
             look[i] = RGB(mix(0), mix(1), mix(2));
@@ -81,7 +81,7 @@ double Differ(const CBitmap& a, const CBitmap& b, bool inGreys) {
         std::array<int, 3> change;
         for (int channel = 0; channel < 3; ++channel)
             change[channel] =
-                int(pixels::Channel(first[i], channel)) - int(pixels::Channel(second[i], channel));
+                int(TovixPixels::Channel(first[i], channel)) - int(TovixPixels::Channel(second[i], channel));
         const auto [red, green, blue] = change;
         sum += inGreys ? std::abs(0.3 * red + 0.59 * green + 0.11 * blue)
                        : (std::abs(red) + std::abs(green) + std::abs(blue)) / 3.0;

@@ -79,7 +79,7 @@ void TurnRowOrder(std::span<BYTE> dib) {
     BITMAPINFOHEADER header;
     std::memcpy(&header, dib.data(), sizeof header);
     const int stride = GetRasterSize(&header);
-    BYTE*     rows   = dib.data() + pixels::DibRowsOffset(dib);
+    BYTE*     rows   = dib.data() + TovixPixels::DibRowsOffset(dib);
     for (int y = 0; y < header.biHeight / 2; ++y)
         std::swap_ranges(rows + y * stride, rows + (y + 1) * stride,
                          rows + (header.biHeight - 1 - y) * stride);
@@ -154,7 +154,7 @@ TEST(Dib, AnInkPlateIsGreyToUsAndDarkWhereItPrints) {
     ASSERT_TRUE(plate.CreateFromChannel(&inks, 1));
     EXPECT_EQ(plate.GetIteratorType(), Layout::Grey8);
     EXPECT_THAT(WordsOf(plate), ElementsAre(0xFF, 0x20));
-    EXPECT_EQ(pixels::ToColour(plate.GetPalette()[0xFF]), 0u);
+    EXPECT_EQ(TovixPixels::ToColour(plate.GetPalette()[0xFF]), 0u);
     EXPECT_EQ(ColoursOf(CLtBitmap(plate, true)), ColoursOf(plate));
 }
 
@@ -242,7 +242,7 @@ TEST(Palettes, GreyAndWebsafe) {
                 ElementsAre(0, 0x80, 0x8000, 0x8080, 0x800000, 0x800080, 0x808000, 0xC0C0C0, 0x808080, 0xFF));
     EXPECT_FALSE(PaletteFromRGBQUAD(table, 0));
 
-    table[0] = pixels::ToQuad(0x80);
+    table[0] = TovixPixels::ToQuad(0x80);
     EXPECT_EQ(FindUnusedColour(table, 1), 0x80u + (0xFFFFFF - 0x80) / 2);
     EXPECT_EQ(FindUnusedColour(table, 0), 0x7FFFFFu);
 }

@@ -61,7 +61,7 @@ TEST_F(Disposable, GoesToAPrivateFileAndComesBack) {
 TEST_F(Disposable, StaysWhileItIsLookedAtOrHasNowhereToGo) {
     const auto bitmap = Make(10);
     {
-        const pixels::View view = *bitmap;
+        const TovixPixels::View view = *bitmap;
         EXPECT_FALSE(bitmap->CanDispose(true));
         bitmap->Dispose(true);
     }

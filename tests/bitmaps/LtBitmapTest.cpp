@@ -180,7 +180,7 @@ TEST(LtBitmap, DepthChanges) {
 TEST(LtBitmap, DithersOnlyWhenAsked) {
     for (const auto& [mode, least, most] : {std::tuple(0, 0, 0), {2, 48, 80}}) {
         const auto bitmap = MakeLt(16, 16, 24, Words(256, 0x404040));
-        ASSERT_TRUE(bitmap->SetColourDepth(1, pixels::GreyPalette(1).data(), mode));
+        ASSERT_TRUE(bitmap->SetColourDepth(1, TovixPixels::GreyPalette(1).data(), mode));
         EXPECT_THAT(std::ranges::count(WordsOf(*bitmap), 1u),
                     testing::AllOf(testing::Ge(least), testing::Le(most)));
     }

@@ -25,9 +25,9 @@ TEST(Painting, TheContextDrawsIntoTheBitmapAndFollowsItsPixels) {
 
     const auto indexed = MakeLt(1, 1, 8, {0});
     indexed->GetBitmapDC();
-    EXPECT_FALSE(indexed->SetPalette(pixels::GreyPalette(1).data(), 2, 0));
+    EXPECT_FALSE(indexed->SetPalette(TovixPixels::GreyPalette(1).data(), 2, 0));
     indexed->DeleteBitmapDC();
-    EXPECT_TRUE(indexed->SetPalette(pixels::GreyPalette(1).data(), 2, 0));
+    EXPECT_TRUE(indexed->SetPalette(TovixPixels::GreyPalette(1).data(), 2, 0));
 }
 
 TEST(Painting, OnlyWhatLiesInThePictureIsPaintedAndInItsPlace) {

@@ -36,12 +36,12 @@ TEST(PictureFiles, EveryLayoutReadsBackEqual) {
         if (!bitmap || dynamic_cast<CLtBitmapDisposable*>(bitmap.get()))
             continue;
         SCOPED_TRACE(name);
-        const pixels::LayoutInfo layout = Describe(bitmap->GetIteratorType());
+        const TovixPixels::LayoutInfo layout = Describe(bitmap->GetIteratorType());
         bitmap->SetTransparent(layout.alpha);
         bitmap->SetResolution(300, 72);
         bitmap->SetContainerFormat(bitmap->IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png);
 
-        const bool packed   = layout.bitsPerPixel == 16 && layout.model != pixels::Model::Grey;
+        const bool packed   = layout.bitsPerPixel == 16 && layout.model != TovixPixels::Model::Grey;
         const auto expected = MakePtr<CLtBitmap>(13, 6, packed ? 24 : layout.bitsPerPixel,
                                                  bitmap->IsRGB() ? Bgr : bitmap->GetColourOrder());
         Kernel::CopyPixels(*expected, *bitmap);

@@ -20,15 +20,15 @@ std::vector<Sample> MakeSamples(int width, int height) {
     };
 
     for (int number = 1; number <= int(Layout::GreyA32); ++number) {
-        const Layout             layout = Layout(number);
-        const pixels::LayoutInfo info   = Describe(layout);
+        const Layout                  layout = Layout(number);
+        const TovixPixels::LayoutInfo info   = Describe(layout);
         if (layout == Layout::Cmyk32A8)
             continue;
         for (const auto origin : {Top, Bottom})
             add("main", MakePtr<CLtBitmap>(), layout, origin);
         if (layout != Layout::Pal8)
             add("memory", MakePtr<CMemoryBitmap>(), layout);
-        if (info.model == pixels::Model::Grey)
+        if (info.model == TovixPixels::Model::Grey)
             add("mono", MakePtr<CMonoBitmap>(), layout);
         if (IsInk(layout))
             add("inks", MakePtr<CCMYKBitmap>(), layout);
@@ -50,25 +50,25 @@ void FillWithNoise(const CBitmap& bitmap, unsigned seed) {
 }
 
 Words WordsOf(const CBitmap& bitmap) {
-    const pixels::View view = *bitmap.GetHBITMAP();
-    Words              words(size_t(view.width) * view.height);
+    const TovixPixels::View view = *bitmap.GetHBITMAP();
+    Words                   words(size_t(view.width) * view.height);
     for (int y = 0; y < view.height; ++y)
-        pixels::GetStoredRows(view.layout).read(view, 0, y, view.width, &words[y * view.width]);
+        TovixPixels::GetStoredRows(view.layout).read(view, 0, y, view.width, &words[y * view.width]);
     return words;
 }
 
 void SetWords(const CBitmap& bitmap, const Words& words) {
-    const pixels::View view = *bitmap.GetHBITMAP();
+    const TovixPixels::View view = *bitmap.GetHBITMAP();
     ASSERT_EQ(words.size(), size_t(view.width) * view.height);
     for (int y = 0; y < view.height; ++y)
-        pixels::GetStoredRows(view.layout).write(view, 0, y, view.width, &words[y * view.width]);
+        TovixPixels::GetStoredRows(view.layout).write(view, 0, y, view.width, &words[y * view.width]);
 }
 
 std::vector<DWORD> ColoursOf(const CBitmap& bitmap) {
-    const pixels::View view = bitmap.GetSourceView();
-    std::vector<DWORD> colours(size_t(view.width) * view.height);
+    const TovixPixels::View view = bitmap.GetSourceView();
+    std::vector<DWORD>      colours(size_t(view.width) * view.height);
     for (int y = 0; y < view.height; ++y)
-        pixels::ReadAsSeen(view, 0, y, view.width, &colours[y * view.width]);
+        TovixPixels::ReadAsSeen(view, 0, y, view.width, &colours[y * view.width]);
     return colours;
 }
 
@@ -84,7 +84,7 @@ CPtr<CLtBitmap> MakeIndexed(int width, int height, int depth, const std::vector<
                             const Words& words) {
     std::vector<RGBQUAD> table;
     for (const COLORREF colour : palette)
-        table.push_back(pixels::ToQuad(colour));
+        table.push_back(TovixPixels::ToQuad(colour));
     const auto bitmap = MakePtr<CLtBitmap>();
     EXPECT_TRUE(bitmap->CreateNoFill(width, height, depth, table.data(), int(table.size()), Bgr, Top));
     SetWords(*bitmap, words);

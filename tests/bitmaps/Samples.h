@@ -21,8 +21,8 @@ using Kernel::CPtr;
 using Kernel::MakePtr;
 using Kernel::BitmapOrigin::Bottom;
 using Kernel::BitmapOrigin::Top;
-using pixels::Layout;
 using testing::ElementsAre;
+using TovixPixels::Layout;
 
 using Words = std::vector<uint64_t>;
 

@@ -52,16 +52,16 @@ TEST(RareFiles, TiffSamplesAreReadAsImageMagickReadsThem) {
         const File wanted  = ReadFile(folder.Path("out"));
         const auto picture = tiff.Decode(file);
         ASSERT_TRUE(picture);
-        pixels::Colour32 row[4];
-        pixels::ReadAsSeen(picture->view, 0, 0, picture->view.width, row);
+        TovixPixels::Colour32 row[4];
+        TovixPixels::ReadAsSeen(picture->view, 0, 0, picture->view.width, row);
         for (size_t i = 0; i < wanted.size(); ++i)
-            EXPECT_NEAR(pixels::Channel(row[i / 4], i % 4), wanted[i], 3) << i;
+            EXPECT_NEAR(TovixPixels::Channel(row[i / 4], i % 4), wanted[i], 3) << i;
     }
 }
 
 // ImageMagick's versions disagree about the first two.
 TEST(RareFiles, TheFourthSampleOfATiffFileIsWhatItsTagSays) {
-    using Pixels                          = std::vector<pixels::Colour32>;
+    using Pixels                          = std::vector<TovixPixels::Colour32>;
     const std::vector<WORD> premultiplied = {10, 20, 30, 255, 100, 50, 25, 128},
                             plain         = {10, 20, 30, 255, 200, 100, 50, 128};
     const struct {

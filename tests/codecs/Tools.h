@@ -13,9 +13,9 @@ namespace TovixIMG {
 
 using namespace ImportLib;
 using namespace test;
-using pixels::Layout;
-using pixels::View;
 using testing::HasSubstr;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 using File = std::vector<BYTE>;
 

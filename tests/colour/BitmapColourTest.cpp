@@ -16,9 +16,9 @@
 
 using namespace TovixGDI;
 using namespace Kernel::ColourOrder;
-using pixels::View;
 using testing::ElementsAre;
 using testing::FloatNear;
+using TovixPixels::View;
 
 namespace {
 
@@ -33,13 +33,13 @@ Bitmap Noise(int bitsPerPixel, CBitmap::Order order, int width = 13, int height 
     std::generate_n(bitmap->GetBits(), bitmap->GetTotalBytes(), [&] { return BYTE(random()); });
     for (RGBQUAD& entry :
          std::span(bitmap->GetPalette(), bitmap->GetPalette() ? bitmap->GetPaletteSize() : 0))
-        entry = pixels::ToQuad(DWORD(random()));
+        entry = TovixPixels::ToQuad(DWORD(random()));
     return bitmap;
 }
 
-pixels::Colour32 Seen(const View& view, int x, int y) {
-    pixels::Colour32 colour;
-    pixels::ReadAsSeen(view, x, y, 1, &colour);
+TovixPixels::Colour32 Seen(const View& view, int x, int y) {
+    TovixPixels::Colour32 colour;
+    TovixPixels::ReadAsSeen(view, x, y, 1, &colour);
     return colour;
 }
 
@@ -286,9 +286,10 @@ TEST(DrawMode, WalksEveryLayout) {
 
 TEST(DrawMode, ATransparentColourKeepsItsPixelsAndGainsNoOthers) {
     constexpr COLORREF key = RGB(255, 0, 0), asLightAsKey = RGB(77, 77, 77), opposite = RGB(0, 255, 255);
-    RGBQUAD    entries[] = {pixels::ToQuad(key), pixels::ToQuad(asLightAsKey), pixels::ToQuad(opposite)};
-    const auto screen    = test::ToWideScreen();
-    const auto alphas    = [](const CBitmap& bitmap) {
+    RGBQUAD            entries[] = {TovixPixels::ToQuad(key), TovixPixels::ToQuad(asLightAsKey),
+                                    TovixPixels::ToQuad(opposite)};
+    const auto         screen    = test::ToWideScreen();
+    const auto         alphas    = [](const CBitmap& bitmap) {
         return std::vector{bitmap.GetAlphaAtPixel(0, 0), bitmap.GetAlphaAtPixel(1, 0),
                            bitmap.GetAlphaAtPixel(2, 0)};
     };
@@ -321,10 +322,10 @@ TEST(DrawMode, ATransparentColourKeepsItsPixelsAndGainsNoOthers) {
 
 TEST(DrawMode, GreysOfPalettesAndInks) {
     const Bitmap indexed = Noise(4, Bgr), inks = Noise(32, Cmyk);
-    indexed->GetPalette()[3] = pixels::ToQuad(RGB(255, 0, 0));
+    indexed->GetPalette()[3] = TovixPixels::ToQuad(RGB(255, 0, 0));
     for (const Bitmap& bitmap : {indexed, inks})
         CDrawModeMono().ProcessBlended(bitmap.get(), nullptr);
-    EXPECT_EQ(pixels::ToColour(indexed->GetPalette()[3]), RGB(77, 77, 77));
+    EXPECT_EQ(TovixPixels::ToColour(indexed->GetPalette()[3]), RGB(77, 77, 77));
     EXPECT_TRUE(Kernel::IsKOnly(*inks));
 }
 
@@ -440,8 +441,8 @@ TEST(Luv, Bitmaps) {
         Kernel::InvertPixels(*result);
         RGBLUVConversions::ConvertLUVtoRGB(result.get(), values.data());
         for (int i = 0; i < 13 * 7 * 4; ++i)
-            ASSERT_NEAR(pixels::Channel(Seen(result->GetSourceView(), i / 4 % 13, i / 52), i % 4),
-                        pixels::Channel(Seen(original->GetSourceView(), i / 4 % 13, i / 52), i % 4),
+            ASSERT_NEAR(TovixPixels::Channel(Seen(result->GetSourceView(), i / 4 % 13, i / 52), i % 4),
+                        TovixPixels::Channel(Seen(original->GetSourceView(), i / 4 % 13, i / 52), i % 4),
                         i % 4 < 3);
     }
 }

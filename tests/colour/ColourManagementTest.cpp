@@ -145,7 +145,7 @@ TEST(ColourManagement, APicturesOwnSpaceAndIntent) {
     // An intent that was chosen wins over the flag for relative colours: the paper gets its own tone.
     CColourSpaceTransform paper;
     paper.SetLogColSpace(u"default_cmyk.icc", LCS_GM_IMAGES);
-    paper.SetDestinationProfile(icm::Srgb());
+    paper.SetDestinationProfile(TovixICM::Srgb());
     DWORD rgb = 0;
     EXPECT_TRUE(paper.TransformColour(0, &rgb, COLOR_CMYK, COLOR_RGB) && rgb == 0xFFFFFF);
     paper.SetLogColSpace(u"default_cmyk.icc", LCS_GM_ABS_COLORIMETRIC);
@@ -187,8 +187,9 @@ TEST(ColourProfile, Texts) {
     EXPECT_EQ(CColourProfile::GetDescription(CColourProfile::Data(), &valid), u"");
     EXPECT_FALSE(valid);
     EXPECT_TRUE(*CColourProfile::GetProfile(CColourProfile::OpenProfile(data)) == *data);
-    EXPECT_TRUE(CColourProfile::IsMatchingProfile(CColourProfile::OpenProfile(data), icm::Open(u"sRGB.icc")));
-    EXPECT_FALSE(CColourProfile::IsMatchingProfile(icm::Srgb(), icm::Open(u"sRGB.icc")));
+    EXPECT_TRUE(
+        CColourProfile::IsMatchingProfile(CColourProfile::OpenProfile(data), TovixICM::Open(u"sRGB.icc")));
+    EXPECT_FALSE(CColourProfile::IsMatchingProfile(TovixICM::Srgb(), TovixICM::Open(u"sRGB.icc")));
     EXPECT_FALSE(CColourProfile::IsMatchingProfile(nullptr, nullptr));
 
     EXPECT_EQ(CColourProfile::GetSomeDescription(u"WideGamutRGB.icc"), u"WideGamutRGB"); // of version 4
@@ -197,10 +198,10 @@ TEST(ColourProfile, Texts) {
 }
 
 TEST(ColourProfileHostile, ATextLongerThanItsElementIsNone) {
-    std::vector<BYTE> bytes                 = test::ReadFile(test::screenProfile);
-    const auto        element               = icm::Tag(icm::OpenMemory(bytes), icm::Signature("desc"));
+    std::vector<BYTE> bytes   = test::ReadFile(test::screenProfile);
+    const auto        element = TovixICM::Tag(TovixICM::OpenMemory(bytes), TovixICM::Signature("desc"));
     std::ranges::search(bytes, element)[10] = 0x0F; // the count
-    const HPROFILE profile                  = icm::OpenMemory(bytes);
+    const HPROFILE profile                  = TovixICM::OpenMemory(bytes);
     ASSERT_TRUE(profile);
     EXPECT_EQ(CColourProfile::GetDescription(profile), u"");
 }

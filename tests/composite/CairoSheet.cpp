@@ -145,8 +145,8 @@ bool CairoSheet::DrawBitmap(const CBitmap& bitmap, const CRect& rect, const T2DL
 
     // It makes of alpha only what the settings say.
     cairo_surface_t* image = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, bitmap.Width(), bitmap.Height());
-    const pixels::View view{pixels::Layout::Bgr32, bitmap.Width(), bitmap.Height(),
-                            cairo_image_surface_get_data(image), cairo_image_surface_get_stride(image)};
+    const TovixPixels::View view{TovixPixels::Layout::Bgr32, bitmap.Width(), bitmap.Height(),
+                                 cairo_image_surface_get_data(image), cairo_image_surface_get_stride(image)};
     Kernel::CopyPixels(view, bitmap.GetSourceView());
     for (int y = 0; y < view.height; ++y)
         for (BYTE *pixel = view.Row(y), *end = pixel + 4 * view.width; pixel != end; pixel += 4) {
@@ -177,7 +177,7 @@ void CairoSheet::PopClip() {
     cairo_restore(cairo);
 }
 
-double CairoSheet::WrongPixels(const pixels::View& direct, const std::string& name) {
+double CairoSheet::WrongPixels(const TovixPixels::View& direct, const std::string& name) {
     EXPECT_EQ(clips, 0);
     EXPECT_EQ(cairo_status(Context()), CAIRO_STATUS_SUCCESS);
     cairo_surface_finish(cairo_get_target(cairo));

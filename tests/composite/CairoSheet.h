@@ -53,7 +53,7 @@ public:
     void PopClip();
 
     // Ends the page. In per cent, of Ghostscript's picture, which is shown under the name.
-    double WrongPixels(const pixels::View& direct, const std::string& name);
+    double WrongPixels(const TovixPixels::View& direct, const std::string& name);
 
 private:
     cairo_t* Context();

@@ -407,12 +407,12 @@ std::vector<BYTE> RecordWmf(const MixedPage& page) {
     int   upi = 0;
     DcRenderTreeDevice::CalculateDeviceRect(window, &upi, MixedPage::paper, 72000, true);
     EXPECT_EQ(window, CRect(0, 0, 16000, 12000));
-    const auto dc = gdi::RecordWmf(window);
+    const auto dc = TovixDC::RecordWmf(window);
     {
         DcRenderTreeDevice device(dc.get(), true, nullptr, MixedPage::paper);
         EXPECT_TRUE(Send(page, device));
     }
-    return gdi::Bits(gdi::FinishWmf(*dc), true, &window, upi);
+    return TovixDC::Bits(TovixDC::FinishWmf(*dc), true, &window, upi);
 }
 
 void ExpectAnotherProgramShows(std::span<const BYTE> wmf, const MixedPage& page, const std::string& which) {

@@ -60,8 +60,8 @@ Kernel::CPtr<CLtBitmap> MakePicture() {
 }
 
 int CountPainted(const CBitmapRC& context) {
-    const pixels::View view    = *context.GetBitmap();
-    int                painted = 0;
+    const TovixPixels::View view    = *context.GetBitmap();
+    int                     painted = 0;
     for (int i = 0; i < view.width * view.height; ++i)
         painted += (test::PixelAt(view, i % view.width, i / view.width) & white) != white;
     return painted;
@@ -946,8 +946,8 @@ TEST(BitmapRCThreads, QueuedDrawingNeedsNothingOfTheHosts) {
 }
 
 TEST(BitmapRCThreads, NothingIsQueuedWithoutASessionOrWhileSynchronous) {
-    Canvas             canvas(40, 8);
-    const pixels::View view = *canvas.GetBitmap();
+    Canvas                  canvas(40, 8);
+    const TovixPixels::View view = *canvas.GetBitmap();
     Paint(canvas, everything, red);
     EXPECT_EQ(test::PixelAt(view, 0, 0) & white, isRed);
     {

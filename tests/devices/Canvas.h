@@ -9,20 +9,20 @@
 
 namespace test {
 
-inline DWORD PixelAt(const pixels::View& view, int x, int y) {
+inline DWORD PixelAt(const TovixPixels::View& view, int x, int y) {
     DWORD pixel;
     std::memcpy(&pixel, view.Row(y) + 4 * x, 4);
     return pixel;
 }
 
-inline bool SamePixels(const pixels::View& a, const pixels::View& b) {
+inline bool SamePixels(const TovixPixels::View& a, const TovixPixels::View& b) {
     for (int y = 0; y < a.height; ++y)
         if (std::memcmp(a.Row(y), b.Row(y), 4 * size_t(a.width)) != 0)
             return false;
     return true;
 }
 
-inline void ShowOpaque(pixels::View view, const std::string& name) {
+inline void ShowOpaque(TovixPixels::View view, const std::string& name) {
     view.alphaCounts = false;
     Show(view, name);
 }

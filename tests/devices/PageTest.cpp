@@ -29,7 +29,7 @@ TEST(Page, AgreesWithCairoInInks) {
     Draw(ours);
     test::Show(ours.GetPixels(), "page-context-inks");
 
-    pixels::View light = ours.GetPixels();
+    TovixPixels::View light = ours.GetPixels();
     for (int y = 0; y < light.height; ++y)
         for (int x = 0; x < 4 * light.width; ++x)
             light.Row(y)[x] ^= 255;

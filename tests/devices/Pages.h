@@ -43,7 +43,7 @@ inline std::vector<BYTE> FindEdges(const Scene& scene) {
         CairoRoad road(single);
         road.Clear();
         road.Draw();
-        const pixels::View view = road.GetPixels();
+        const TovixPixels::View view = road.GetPixels();
         for (int y = 1; y < scene.height - 1; ++y)
             for (int x = 1; x < scene.width - 1; ++x) {
                 const BYTE* pixel = view.Row(y) + 4 * x;
@@ -56,7 +56,7 @@ inline std::vector<BYTE> FindEdges(const Scene& scene) {
 }
 
 // Over painted pixels away from edges, and from the border, where none are looked for
-inline void ExpectAlike(const pixels::View& ours, const pixels::View& theirs,
+inline void ExpectAlike(const TovixPixels::View& ours, const TovixPixels::View& theirs,
                         const std::vector<BYTE>& edges) {
     test::Bytes ourLevels, theirLevels;
     for (int y = 2; y < ours.height - 2; ++y)

@@ -243,7 +243,7 @@ TEST(BitmapRC, AMetafileIsPlayedAsThePictureModeSaysAndStaysInItsRectangle) {
     for (const auto& [mode, wanted] : cases) {
         Canvas canvas;
         canvas.SetPicMode(mode);
-        canvas.PlayMetaFile(std::make_shared<const gdi::Emf>(), CRect(10, 10, 30, 30));
+        canvas.PlayMetaFile(std::make_shared<const TovixDC::Emf>(), CRect(10, 10, 30, 30));
         EXPECT_EQ(canvas.At(20, 12), wanted);
         EXPECT_EQ(canvas.At(20, 8), white);
         EXPECT_EQ(canvas.GetObjectCount(), 1u);
@@ -293,7 +293,7 @@ TEST(BitmapRC, PicturesAreNotSmoothedPixelForPixel) {
                 else
                     picture = Kernel::MakePtr<CLtBitmap>(CSize(40, 40), depth);
                 picture->Clear(depth == 40 ? 0 : 0xFFFFFFFF);
-                const pixels::View view = picture->GetView();
+                const TovixPixels::View view = picture->GetView();
                 for (int i = 0; i < 1600; i += 1 + i % 3)
                     std::fill_n(view.Row(i / 40) + i % 40 * depth / 8, 3, 90);
 

@@ -8,9 +8,9 @@
 #include <cstring>
 
 using namespace TovixGDI;
-using pixels::Model;
 using test::Bytes;
 using test::RandomBytes;
+using TovixPixels::Model;
 
 namespace {
 

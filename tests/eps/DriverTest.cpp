@@ -4,7 +4,7 @@
 #include "tests/eps/Samples.h"
 
 using namespace test;
-using namespace postscript;
+using namespace TovixPostScript;
 using testing::ElementsAre, testing::SizeIs;
 
 namespace {

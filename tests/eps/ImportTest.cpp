@@ -17,7 +17,7 @@ using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
 
 namespace {
 
-double GetMeanDifference(const pixels::View& a, const pixels::View& b) {
+double GetMeanDifference(const TovixPixels::View& a, const TovixPixels::View& b) {
     if (a.width != b.width || a.height != b.height)
         return 255;
     double sum = 0;
@@ -231,7 +231,7 @@ TEST(EpsImport, InksArriveAsInks) {
 
     const auto bitmap =
         PlayTMetaFileToBitmap(document.get(), {72, 36}, Kernel::ColourOrder::Cmyk, false, false);
-    const pixels::View plates = bitmap->GetView();
+    const TovixPixels::View plates = bitmap->GetView();
     EXPECT_THAT(std::span(plates.Row(18) + 4 * 12, 4), ElementsAre(0, near(128), 255, near(26)));
     EXPECT_THAT(std::span(plates.Row(18) + 4 * 60, 4), ElementsAre(200, 0, 50, 80));
 }
@@ -513,9 +513,9 @@ TEST(EpsImport, HostileProgramsAreContained) {
         EXPECT_EQ(GetColour(*Played(*document, {0, 0, 72, 36}), 9, 9), red);
     }
 
-    const int limit = postscript::SetTimeLimit(1);
+    const int limit = TovixPostScript::SetTimeLimit(1);
     EXPECT_FALSE(Imported(Program("{} loop")));
-    postscript::SetTimeLimit(limit);
+    TovixPostScript::SetTimeLimit(limit);
 
     setenv("TMPDIR", before.c_str(), 1);
     EXPECT_THAT(test::Run("ls " + outside.Path()).output, "secret\n");
@@ -614,13 +614,13 @@ TEST(EpsImport, APatternOfTooManyCellsGivesOnePicture) {
 
 TEST(EpsImport, HostilePagesOfTheChild) {
     const auto read = [](const File& pdf) {
-        EPSDriver              driver;
-        stPS_CONFIG            config{EPSDriver::Callback, &driver};
-        postscript::DeviceLink device(config);
-        T2DDblRect             box;
+        EPSDriver                   driver;
+        stPS_CONFIG                 config{EPSDriver::Callback, &driver};
+        TovixPostScript::DeviceLink device(config);
+        T2DDblRect                  box;
         device.StartPage();
-        const bool whole = postscript::ReadPage(pdf, device, box);
-        device.Send(postscript::Close);
+        const bool whole = TovixPostScript::ReadPage(pdf, device, box);
+        device.Send(TovixPostScript::Close);
         if (const auto document = driver.GetMetaFile())
             PlayTMetaFileToBitmap(document.get(), {16, 16}, Kernel::ColourOrder::Bgr, false, false);
         return whole;
@@ -634,8 +634,8 @@ TEST(EpsImport, HostilePagesOfTheChild) {
     test::Run("gs -q -dSAFER -dEPSCrop -sDEVICE=pdfwrite -dCompressPages=false -o " + folder.Path("a.pdf") +
               " " + folder.Path("a.eps"));
     const File spot = ReadFile(folder.Path("a.pdf"));
-    ASSERT_FALSE(postscript::MakeTintChart(spot).empty());
+    ASSERT_FALSE(TovixPostScript::MakeTintChart(spot).empty());
     ForEachDamaged(spot, 300, [](const File& pdf) {
-        postscript::ReadTintChart(pdf, AsFile(postscript::MakeTintChart(pdf)), false);
+        TovixPostScript::ReadTintChart(pdf, AsFile(TovixPostScript::MakeTintChart(pdf)), false);
     });
 }

@@ -13,7 +13,7 @@ CPtr<CLtBitmap> MakeIndexed(int bits, std::vector<RGBQUAD> palette) {
     for (int x = 0; x < 8; ++x)
         indices[x] = x % palette.size();
     for (int y = 0; y < 2; ++y)
-        pixels::GetStoredRows(picture->GetIteratorType()).write(*picture, 0, y, 8, indices);
+        TovixPixels::GetStoredRows(picture->GetIteratorType()).write(*picture, 0, y, 8, indices);
     return picture;
 }
 

@@ -40,7 +40,7 @@ CPtr<Kind> MakeStretched() {
 }
 
 void SetAll(const CBitmap& bitmap) {
-    const pixels::View view = bitmap.GetView();
+    const TovixPixels::View view = bitmap.GetView();
     std::memset(view.bits, untouched, view.pitch * view.height);
 }
 

@@ -9,7 +9,7 @@
 namespace TovixGDI {
 namespace {
 
-using pixels::Channel;
+using TovixPixels::Channel;
 
 class Export : public WithFilters {
 protected:

@@ -87,7 +87,7 @@ TEST_F(Import, AllOrientationsStandUpright) {
 }
 
 struct WorkingSpace : IColourManager {
-    explicit WorkingSpace(const std::string& path) : profile(icm::OpenMemory(ReadFile(path))) {}
+    explicit WorkingSpace(const std::string& path) : profile(TovixICM::OpenMemory(ReadFile(path))) {}
 
     bool                            IsCMYKDocument() const override { return false; }
     CPtr<const CGDIColourTransform> GetWorkingTransform(bool, const CString&) const override {
@@ -124,7 +124,7 @@ TEST_F(Import, ProfilesLeadIntoTheWorkingSpace) {
                     testing::Pointwise(testing::DoubleNear(1),
                                        std::vector<double>(converted.begin(), converted.end())));
 
-        colours.profile = icm::OpenMemory(ReadFile(own));
+        colours.profile = TovixICM::OpenMemory(ReadFile(own));
         wanted.SetIgnoreICCProfile(false);
         EXPECT_EQ(Levels(*Load("a.jpg", wanted)), stored);
     }
@@ -151,8 +151,8 @@ TEST_F(Import, APictureWithoutProfileIsSrgb) {
     EXPECT_EQ(wanted.GetICCProfileName(), u"(none)");
     EXPECT_NE(byProfile, Levels(*photo));
 
-    colours.fromSrgb = icm::Make(icm::Srgb(), std::exchange(colours.profile, nullptr), nullptr, LCS_GM_IMAGES,
-                                 NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+    colours.fromSrgb = TovixICM::Make(TovixICM::Srgb(), std::exchange(colours.profile, nullptr), nullptr,
+                                      LCS_GM_IMAGES, NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
     EXPECT_EQ(Levels(*Load("photo.png", wanted)), byProfile);
 }
 
@@ -219,8 +219,8 @@ TEST_F(Import, Previews) {
         ASSERT_EQ(previews.size(), count) << name;
         if (count) {
             EXPECT_EQ(previews[0]->Size(), CSize(20, 20));
-            EXPECT_GT(pixels::Channel(Seen(*previews[0], 10, 10), 0), 200u);
-            EXPECT_LT(pixels::Channel(Seen(*previews[0], 10, 10), 1), 60u);
+            EXPECT_GT(TovixPixels::Channel(Seen(*previews[0], 10, 10), 0), 200u);
+            EXPECT_LT(TovixPixels::Channel(Seen(*previews[0], 10, 10), 1), 60u);
         }
     }
 }
@@ -441,7 +441,7 @@ TEST_F(Import, IntoABitmapOfTheCallersAndAtADepth) {
     ASSERT_EQ(previews.at(0)->Size(), CSize(20, 16));
     EXPECT_FALSE(previews[0]->IsCMYK());
     EXPECT_EQ(Seen(*previews[0], 2, 2) >> 24, 255u);
-    EXPECT_GT(pixels::Channel(Seen(*previews[0], 0, 0), 2), 150u);
+    EXPECT_GT(TovixPixels::Channel(Seen(*previews[0], 0, 0), 2), 150u);
 }
 
 } // namespace

@@ -16,10 +16,10 @@ namespace TovixGDI {
 using namespace test;
 using Kernel::CPtr;
 using Kernel::MakePtr;
-using pixels::Layout;
-using pixels::View;
 using testing::HasSubstr;
 using TovixIMG::PictureOf;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace Formats = Kernel::SupportedFormat;
 

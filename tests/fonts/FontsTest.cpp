@@ -16,7 +16,7 @@
 #include <numeric>
 #include <sys/resource.h>
 
-using namespace fonts;
+using namespace TovixFonts;
 
 namespace {
 
@@ -218,7 +218,7 @@ TEST(FontsThreads, ManyThreadsWriteTheSameSheet) {
         sheets[i].Write(Font(u"DejaVu Sans", -5000), {10, 220}, u"Room (غرفة رقم 12) שלום");
         sheets[i].Write(Font(u"DejaVu Math TeX Gyre", -6000, 700, true), {10, 300}, u"Bold, slanted: Wag 38");
     });
-    test::Show({pixels::Layout::Grey8, 900, 330, sheets[0].mask.data(), 900}, "text-outlines");
+    test::Show({TovixPixels::Layout::Grey8, 900, 330, sheets[0].mask.data(), 900}, "text-outlines");
     for (const Sheet& sheet : sheets)
         EXPECT_TRUE(sheet.mask == sheets[0].mask);
 }

@@ -8,7 +8,7 @@
 
 #include <random>
 
-using pixels::Layout;
+using TovixPixels::Layout;
 
 namespace {
 
@@ -50,15 +50,15 @@ void DrawRandomShape(CDC& dc, unsigned seed) {
         break;
     default:
         dc.State().ToDevice().ApplyTo(points.data(), 6);
-        dc.InvertRgn({gdi::MakeShape(gdi::MakeFigure(points, true))});
+        dc.InvertRgn({TovixDC::MakeShape(TovixDC::MakeFigure(points, true))});
     }
 }
 
 } // namespace
 
 TEST(DeviceContext, PaintsExactlyThesePixels) {
-    const gdi::Region left{gdi::MakeBox(CRect(0, 0, 3, 2))},
-        right{gdi::MakeBox(CRect(2, 1, 5, 3)), T2DFill::Winding};
+    const TovixDC::Region left{TovixDC::MakeBox(CRect(0, 0, 3, 2))},
+        right{TovixDC::MakeBox(CRect(2, 1, 5, 3)), T2DFill::Winding};
     const auto clipped = [&](int mode) {
         return [&, mode](CDC& dc) {
             dc.SelectClipRgn(&left);
@@ -72,7 +72,7 @@ TEST(DeviceContext, PaintsExactlyThesePixels) {
          },
          "#....|.##..|...#.|"},
         {[](CDC& dc) { dc.PatBlt(1, 1, 3, 1, DSTINVERT); }, ".....|.###.|.....|"},
-        {[](CDC& dc) { dc.Draw(gdi::MakeBox(CRect(0, 0, 3, 2)), true, true); }, "####.|#..#.|####.|"},
+        {[](CDC& dc) { dc.Draw(TovixDC::MakeBox(CRect(0, 0, 3, 2)), true, true); }, "####.|#..#.|####.|"},
         {[](CDC& dc) {
              dc.DrawFocusRect({0, 0, 5, 3});
          },
@@ -167,7 +167,7 @@ TEST(DeviceContext, WhatSelectObjectAnswersOutlivesTheObject) {
 TEST(DeviceContext, TextIsMeasuredAsItIsDrawn) {
     const LOGFONTW face{.lfHeight = -2048, .lfFaceName = u"Liberation Sans"};
     TEXTMETRICW    metrics;
-    ASSERT_TRUE(gdi::GetTextMetrics(face, metrics));
+    ASSERT_TRUE(TovixDC::GetTextMetrics(face, metrics));
     EXPECT_EQ(std::tuple(metrics.tmAscent, metrics.tmDescent, metrics.tmExternalLeading),
               std::tuple(1854, 434, 67));
 
@@ -182,7 +182,7 @@ TEST(DeviceContext, TextIsMeasuredAsItIsDrawn) {
     dc.MoveTo({3200, 0});
     dc.ExtTextOut(0, 0, 0, nullptr, u"H");
 
-    const ABC   abc = gdi::GetCharABC(face, 'H');
+    const ABC   abc = TovixDC::GetCharABC(face, 'H');
     const CRect ink = GetInkBox(page);
     EXPECT_NEAR(ink.right, 200 - abc.abcC / 16., 1);
     EXPECT_NEAR(ink.Width(), abc.abcB / 16., 2);
@@ -192,5 +192,6 @@ TEST(DeviceContext, TextIsMeasuredAsItIsDrawn) {
     CRect box(0, 0, 5000, 0);
     EXPECT_EQ(dc.DrawText(u"HHH H H\r\nH", box, DT_WORDBREAK | DT_CALCRECT), 3 * metrics.tmHeight);
     EXPECT_EQ(box.Width(), 3 * 1479);
-    EXPECT_EQ(ToUtf8(gdi::CompactPath(u"/home/somebody/pictures/a.png", face, 14700)), "/home/s.../a.png");
+    EXPECT_EQ(ToUtf8(TovixDC::CompactPath(u"/home/somebody/pictures/a.png", face, 14700)),
+              "/home/s.../a.png");
 }

@@ -23,24 +23,24 @@ HBITMAP DrawDirectly(bool roundClip) {
 }
 
 HENHMETAFILE MakeEmf(bool roundClip) {
-    const auto dc = gdi::RecordEmf(sceneFrame, u"Scene");
+    const auto dc = TovixDC::RecordEmf(sceneFrame, u"Scene");
     DrawScene(*dc, roundClip);
-    return gdi::FinishEmf(*dc);
+    return TovixDC::FinishEmf(*dc);
 }
 
 // In sixteenths of a pixel, as a host would for smooth curves and text
 HMETAFILE MakeWmf(bool roundClip) {
-    const auto  dc = gdi::RecordWmf({0, 0, 16 * sceneBox.right, 16 * sceneBox.bottom});
+    const auto  dc = TovixDC::RecordWmf({0, 0, 16 * sceneBox.right, 16 * sceneBox.bottom});
     const XFORM finer{16, 0, 0, 16};
     dc->SetWorldTransform(&finer);
     DrawScene(*dc, roundClip);
-    return gdi::FinishWmf(*dc);
+    return TovixDC::FinishWmf(*dc);
 }
 
 template <class Handle>
-HBITMAP Play(const Handle& file, CSize size = sceneBox.Size(), const gdi::PlayOptions& options = {}) {
+HBITMAP Play(const Handle& file, CSize size = sceneBox.Size(), const TovixDC::PlayOptions& options = {}) {
     const HBITMAP page = MakePage(size);
-    EXPECT_TRUE(gdi::Play(file, CRect(CPoint(), size), *CDC(page).Sink(), options));
+    EXPECT_TRUE(TovixDC::Play(file, CRect(CPoint(), size), *CDC(page).Sink(), options));
     return page;
 }
 
@@ -54,17 +54,17 @@ TEST(Metafile, AllSinksAgree) {
 
     const HBITMAP boxed = DrawDirectly(false);
     const CRect   box(0, 0, 70000, 52500);
-    const auto    placeable = gdi::OpenWmf(gdi::Bits(MakeWmf(false), true, &box, 17500));
+    const auto    placeable = TovixDC::OpenWmf(TovixDC::Bits(MakeWmf(false), true, &box, 17500));
     EXPECT_EQ(placeable->box, CRect(0, 0, 17500, 13125));
     EXPECT_LT(GetMeanDifference(boxed, Play(placeable)), 0.2);
-    EXPECT_LT(GetMeanDifference(boxed, Play(gdi::ToWmf(MakeEmf(false)))), 0.3);
+    EXPECT_LT(GetMeanDifference(boxed, Play(TovixDC::ToWmf(MakeEmf(false)))), 0.3);
 
-    const HENHMETAFILE converted = gdi::ToEmf(placeable, {MM_ANISOTROPIC});
+    const HENHMETAFILE converted = TovixDC::ToEmf(placeable, {MM_ANISOTROPIC});
     EXPECT_EQ(converted->frame, sceneFrame);
     EXPECT_LT(GetMeanDifference(boxed, Play(converted)), 0.3);
 
     // A round clip cuts the picture along its own coarse pixels.
-    EXPECT_LT(GetMeanDifference(direct, Play(gdi::ToWmf(MakeEmf(true)))), 1.7);
+    EXPECT_LT(GetMeanDifference(direct, Play(TovixDC::ToWmf(MakeEmf(true)))), 1.7);
 }
 
 TEST(Metafile, TurnedAndTranslucentPicturesSurviveRecording) {
@@ -76,16 +76,16 @@ TEST(Metafile, TurnedAndTranslucentPicturesSurviveRecording) {
     };
     CDC dc(direct);
     draw(dc);
-    const auto recording = gdi::RecordEmf(sceneFrame);
+    const auto recording = TovixDC::RecordEmf(sceneFrame);
     draw(*recording);
     EXPECT_GT(GetMeanDifference(direct, MakePage()), 10);
-    EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishEmf(*recording))), 0.5);
+    EXPECT_LT(GetMeanDifference(direct, Play(TovixDC::FinishEmf(*recording))), 0.5);
 }
 
 TEST(Metafile, FilesOfOtherProgramsPlayAsAnotherPlayerShowsThem) {
     for (const int which : {0, 1}) {
         const test::TempFolder folder;
-        const HENHMETAFILE     file = gdi::OpenEmf(MakeStrangersEmf(folder, which));
+        const HENHMETAFILE     file = TovixDC::OpenEmf(MakeStrangersEmf(folder, which));
         ASSERT_TRUE(file);
         // The other player shows the bounds, where we show the frame.
         const CSize        size(640, MulDiv(640, file->bounds.Height(), file->bounds.Width()));
@@ -110,22 +110,24 @@ TEST(Metafile, OurFilesPlayInOtherPrograms) {
         CFont          font;
         CBrush         green(RGB(0, 90, 0));
         font.CreateFontIndirectW(&face);
-        dc.Draw(gdi::MakeBox(sceneBox), false, true);
+        dc.Draw(TovixDC::MakeBox(sceneBox), false, true);
         dc.Arc({200, 20, 360, 130}, {360, 75}, {280, 130});
         dc.SelectObject(&green);
         dc.Polygon(triangle, 3);
-        dc.Stretch({260, 170, 350, 260}, pixels::PixelStore::Make(4, 4, pixels::Layout::Bgr24), {0, 0, 4, 4});
+        dc.Stretch({260, 170, 350, 260}, TovixPixels::PixelStore::Make(4, 4, TovixPixels::Layout::Bgr24),
+                   {0, 0, 4, 4});
         dc.SelectObject(&font);
         dc.ExtTextOut(30, 210, 0, nullptr, u"Recorded");
     };
     const HBITMAP direct    = MakePage();
-    const auto    recording = gdi::RecordWmf(sceneBox);
+    const auto    recording = TovixDC::RecordWmf(sceneBox);
     CDC           dc(direct);
     draw(dc);
     draw(*recording);
 
     const test::TempFolder folder;
-    test::WriteFile(folder.Path("in.wmf"), gdi::Bits(gdi::FinishWmf(*recording), true, &sceneBox, 72));
+    test::WriteFile(folder.Path("in.wmf"),
+                    TovixDC::Bits(TovixDC::FinishWmf(*recording), true, &sceneBox, 72));
     const HBITMAP theirs = ReadWithOtherTools(folder, "wmf2gd -t png -o out.png in.wmf", sceneBox.Size());
     test::Show(*theirs, "gdi-wmf-theirs");
     EXPECT_LT(GetStrayInk(direct, theirs), 0.05); // its letters are those of another face
@@ -135,17 +137,17 @@ TEST(Metafile, OurFilesPlayInOtherPrograms) {
 // Office suites draw the last side of an outline only up to a point that is there.
 TEST(Metafile, OutlinesEndWhereTheyBegin) {
     const CPoint triangle[] = {{30, 120}, {100, 20}, {170, 100}};
-    const auto   check      = [](const gdi::Metafile& file, DWORD type, size_t points, size_t pointSize) {
-        const auto drawn = std::ranges::find(file.records, type, &gdi::Metafile::Record::type);
+    const auto   check      = [](const TovixDC::Metafile& file, DWORD type, size_t points, size_t pointSize) {
+        const auto drawn = std::ranges::find(file.records, type, &TovixDC::Metafile::Record::type);
         ASSERT_NE(drawn, file.records.end());
         const BYTE* const first = &file.bytes[drawn->offset + points];
         EXPECT_TRUE(std::equal(first, first + pointSize, first + 3 * pointSize));
     };
-    const auto newer = gdi::RecordEmf(sceneFrame), older = gdi::RecordWmf({0, 0, 200, 200});
+    const auto newer = TovixDC::RecordEmf(sceneFrame), older = TovixDC::RecordWmf({0, 0, 200, 200});
     newer->Polygon(triangle, 3);
     older->Polygon(triangle, 3);
-    check(*gdi::FinishEmf(*newer), gdi::emf::PolyPolygon, 36, 8);
-    check(*gdi::FinishWmf(*older), gdi::wmf::PolyPolygon, 10, 4);
+    check(*TovixDC::FinishEmf(*newer), TovixDC::emf::PolyPolygon, 36, 8);
+    check(*TovixDC::FinishWmf(*older), TovixDC::wmf::PolyPolygon, 10, 4);
 }
 
 TEST(Metafile, WhatWindsTwiceRoundAPlaceIsFilledByEitherRule) {
@@ -157,20 +159,22 @@ TEST(Metafile, WhatWindsTwiceRoundAPlaceIsFilledByEitherRule) {
         dc.SelectObject(&black);
         dc.Polygon(overlapping, std::size(overlapping));
     };
-    const auto older = gdi::RecordWmf(sceneBox), newer = gdi::RecordEmf(sceneFrame);
+    const auto older = TovixDC::RecordWmf(sceneBox), newer = TovixDC::RecordEmf(sceneFrame);
     draw(*older);
     draw(*newer);
-    const gdi::PlayOptions evenOdd{
-        .admit = [](const gdi::Op& op) { return op.kind != gdi::Op::Set || op.a != gdi::Op::FillMode; }};
-    const HBITMAP direct = MakePage();
-    CDC           dc(direct);
+    const TovixDC::PlayOptions evenOdd{.admit = [](const TovixDC::Op& op) {
+        return op.kind != TovixDC::Op::Set || op.a != TovixDC::Op::FillMode;
+    }};
+    const HBITMAP              direct = MakePage();
+    CDC                        dc(direct);
     draw(dc);
-    EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishWmf(*older), sceneBox.Size(), evenOdd)), 0.1);
-    EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishEmf(*newer), sceneBox.Size(), evenOdd)), 0.1);
+    EXPECT_LT(GetMeanDifference(direct, Play(TovixDC::FinishWmf(*older), sceneBox.Size(), evenOdd)), 0.1);
+    EXPECT_LT(GetMeanDifference(direct, Play(TovixDC::FinishEmf(*newer), sceneBox.Size(), evenOdd)), 0.1);
 }
 
 TEST(Metafile, WhatReachesFarBeyondThePageKeepsItsForm) {
-    const auto board = pixels::PixelStore::Make(500, 500, pixels::Layout::Bgr24); // of squares 200 across
+    const auto board =
+        TovixPixels::PixelStore::Make(500, 500, TovixPixels::Layout::Bgr24); // of squares 200 across
     for (int y = 0; y < 500; ++y)
         for (int x = y % 2; x < 500; x += 2)
             board->GetView().Row(y)[3 * x] = 255;
@@ -179,25 +183,25 @@ TEST(Metafile, WhatReachesFarBeyondThePageKeepsItsForm) {
         dc.Stretch({-49'850, -49'940, 50'150, 50'060}, board, {0, 0, 500, 500});
         dc.Polygon(beam, std::size(beam));
     };
-    const auto    recording = gdi::RecordWmf(sceneBox);
+    const auto    recording = TovixDC::RecordWmf(sceneBox);
     const HBITMAP direct    = MakePage();
     CDC           dc(direct);
     draw(dc);
     draw(*recording);
-    EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishWmf(*recording))), 0.1);
+    EXPECT_LT(GetMeanDifference(direct, Play(TovixDC::FinishWmf(*recording))), 0.1);
 }
 
 // Where two strips only touch, a reader that smooths their edges shows the ground.
 TEST(Metafile, TheStripsOfAPictureInARoundClipLieOverEachOther) {
-    const auto        recording = gdi::RecordWmf(sceneBox);
-    const gdi::Region disc{gdi::MakeRoundBox({20, 20, 120, 120}, {100, 100})};
+    const auto            recording = TovixDC::RecordWmf(sceneBox);
+    const TovixDC::Region disc{TovixDC::MakeRoundBox({20, 20, 120, 120}, {100, 100})};
     recording->SelectClipRgn(&disc);
-    recording->Stretch({0, 0, 140, 140}, pixels::PixelStore::Make(70, 70, pixels::Layout::Bgr24),
+    recording->Stretch({0, 0, 140, 140}, TovixPixels::PixelStore::Make(70, 70, TovixPixels::Layout::Bgr24),
                        {0, 0, 70, 70});
     std::vector<std::pair<int, int>> strips; // where they cross the middle
-    gdi::Walk(gdi::FinishWmf(*recording), [&](const gdi::Op& op, const gdi::State&) {
+    TovixDC::Walk(TovixDC::FinishWmf(*recording), [&](const TovixDC::Op& op, const TovixDC::State&) {
         const CRect& place = op.image.target;
-        if (op.kind == gdi::Op::Picture && place.left <= 70 && place.right > 70)
+        if (op.kind == TovixDC::Op::Picture && place.left <= 70 && place.right > 70)
             strips.emplace_back(place.top, place.bottom);
     });
     ASSERT_GT(strips.size(), 10u);
@@ -208,7 +212,7 @@ TEST(Metafile, TheStripsOfAPictureInARoundClipLieOverEachOther) {
 }
 
 TEST(Metafile, SlotsLevelsAndRegionsFollowTheRecords) {
-    using namespace gdi::wmf;
+    using namespace TovixDC::wmf;
     const HMETAFILE file = Assemble({{SetWindowOrg, 4, 0},
                                      {SetWindowExt, -4, 4}, // y up
                                      {CreatePalette, 0x300, 0},
@@ -231,20 +235,20 @@ TEST(Metafile, SlotsLevelsAndRegionsFollowTheRecords) {
 }
 
 TEST(Metafile, OptionsMapColoursAndWatchRecords) {
-    gdi::PlayOptions options;
-    options.colour = [](COLORREF& colour, gdi::PlayOptions::Use use) {
-        return use != gdi::PlayOptions::BrushColour || (colour ^= 0xFFFFFF);
+    TovixDC::PlayOptions options;
+    options.colour = [](COLORREF& colour, TovixDC::PlayOptions::Use use) {
+        return use != TovixDC::PlayOptions::BrushColour || (colour ^= 0xFFFFFF);
     };
     EXPECT_EQ(GetPixel(Play(MakeEmf(true), sceneBox.Size(), options), 155, 55), RGB(5, 45, 215));
-    options.colour = [](COLORREF&, gdi::PlayOptions::Use) { return false; };
+    options.colour = [](COLORREF&, TovixDC::PlayOptions::Use) { return false; };
     EXPECT_EQ(GetInkBox(Play(MakeEmf(false), sceneBox.Size(), options)),
               CRect(180, 110, 374, 180)); // the pictures
 
     int shapes  = 0;
-    options.see = [&](const gdi::Op& op, const gdi::State&) {
-        return (shapes += op.kind == gdi::Op::Shape) < 2;
+    options.see = [&](const TovixDC::Op& op, const TovixDC::State&) {
+        return (shapes += op.kind == TovixDC::Op::Shape) < 2;
     };
-    EXPECT_FALSE(gdi::Play(MakeEmf(true), sceneBox, *CDC(MakePage()).Sink(), options));
+    EXPECT_FALSE(TovixDC::Play(MakeEmf(true), sceneBox, *CDC(MakePage()).Sink(), options));
     EXPECT_EQ(shapes, 2);
 }
 
@@ -255,25 +259,26 @@ TEST(Metafile, HostileFilesAreRefusedOrPlayedInBoundedTime) {
     CDC                    dc(page);
     int                    played = 0;
 
-    for (const std::vector<BYTE>& good : {gdi::Bits(MakeEmf(true)), MakeStrangersEmf(folder, 1)})
+    for (const std::vector<BYTE>& good : {TovixDC::Bits(MakeEmf(true)), MakeStrangersEmf(folder, 1)})
         test::ForEachDamaged(good, 1500, [&](std::vector<BYTE> bytes) {
-            if (const HENHMETAFILE file = gdi::OpenEmf(std::move(bytes));
-                gdi::Play(file, box, *dc.Sink()) && ++played % 8 == 0)
-                gdi::ToWmf(file);
+            if (const HENHMETAFILE file = TovixDC::OpenEmf(std::move(bytes));
+                TovixDC::Play(file, box, *dc.Sink()) && ++played % 8 == 0)
+                TovixDC::ToWmf(file);
         });
     for (const std::vector<BYTE>& good :
-         {gdi::Bits(MakeWmf(true)), gdi::Bits(gdi::ToWmf(gdi::OpenEmf(MakeStrangersEmf(folder, 1))), true)})
+         {TovixDC::Bits(MakeWmf(true)),
+          TovixDC::Bits(TovixDC::ToWmf(TovixDC::OpenEmf(MakeStrangersEmf(folder, 1))), true)})
         test::ForEachDamaged(good, 1500, [&](std::vector<BYTE> bytes) {
-            if (const HMETAFILE file = gdi::OpenWmf(std::move(bytes));
-                gdi::Play(file, box, *dc.Sink()) && ++played % 8 == 0)
-                gdi::ToEmf(file, {MM_ANISOTROPIC});
+            if (const HMETAFILE file = TovixDC::OpenWmf(std::move(bytes));
+                TovixDC::Play(file, box, *dc.Sink()) && ++played % 8 == 0)
+                TovixDC::ToEmf(file, {MM_ANISOTROPIC});
         });
     EXPECT_GT(played, 2000);
 }
 
 // Reaches the records that none of our writers makes.
 TEST(Metafile, HostileRecordsOfEveryTypeArePlayedInBoundedTime) {
-    const std::vector<BYTE> header = gdi::Bits(gdi::FinishEmf(*gdi::RecordEmf(sceneFrame)));
+    const std::vector<BYTE> header = TovixDC::Bits(TovixDC::FinishEmf(*TovixDC::RecordEmf(sceneFrame)));
     const HBITMAP           page   = MakePage({48, 36});
     std::mt19937            random(1);
     const auto              any = [&] {
@@ -284,27 +289,28 @@ TEST(Metafile, HostileRecordsOfEveryTypeArePlayedInBoundedTime) {
     std::vector<int> functions;
     for (int high = 0; high < 16; ++high)
         for (int low = 1; low < 256; ++low)
-            gdi::Play(Assemble({{high << 8 | low}}), sceneBox, *CDC(page).Sink(),
-                      {.see = [&](const gdi::Op& op, const gdi::State&) {
-                          if (op.damaged || op.kind != gdi::Op::None)
-                              functions.push_back(op.record);
-                          return true;
-                      }});
+            TovixDC::Play(Assemble({{high << 8 | low}}), sceneBox, *CDC(page).Sink(),
+                          {.see = [&](const TovixDC::Op& op, const TovixDC::State&) {
+                              if (op.damaged || op.kind != TovixDC::Op::None)
+                                  functions.push_back(op.record);
+                              return true;
+                          }});
 
     for (int round = 0; round < 300; ++round) {
         ByteWriter                    emf{{header.begin(), header.end() - 20}};
         std::vector<std::vector<int>> wmf;
         for (int record = 0; record < 100; ++record) {
             const int type = 2 + random() % 113;
-            emf.U32(type == gdi::emf::EndOfFile ? gdi::emf::LineTo : gdi::emf::Record(type)).U32(8 + 4 * 40);
+            emf.U32(type == TovixDC::emf::EndOfFile ? TovixDC::emf::LineTo : TovixDC::emf::Record(type))
+                .U32(8 + 4 * 40);
             wmf.push_back({functions[random() % functions.size()]});
             for (int field = 0; field < 40; ++field) {
                 emf.U32(any());
                 wmf.back().push_back(any());
             }
         }
-        gdi::Play(gdi::OpenEmf(emf.bytes), {0, 0, 48, 36}, *CDC(page).Sink());
-        gdi::Play(Assemble(wmf), {0, 0, 48, 36}, *CDC(page).Sink());
+        TovixDC::Play(TovixDC::OpenEmf(emf.bytes), {0, 0, 48, 36}, *CDC(page).Sink());
+        TovixDC::Play(Assemble(wmf), {0, 0, 48, 36}, *CDC(page).Sink());
     }
 }
 
@@ -327,17 +333,17 @@ TEST(Metafile, TurnedTextRunsTheOtherWayUnderOneMirroredAxis) {
     EXPECT_LE(inkOf({0, 100}, {100, -100}).bottom, 51);
     EXPECT_GE(inkOf({100, 100}, {-100, -100}).top, 49);
 
-    const auto recorder = gdi::RecordWmf({0, 0, 100, 100});
+    const auto recorder = TovixDC::RecordWmf({0, 0, 100, 100});
     recorder->SetWindowOrg({0, 100});
     recorder->SetWindowExt({100, -100});
     write(*recorder, 2700);
-    const HMETAFILE file = gdi::FinishWmf(*recorder);
+    const HMETAFILE file = TovixDC::FinishWmf(*recorder);
     EXPECT_LE(GetInkBox(Play(file, {100, 100})).bottom, 51);
-    EXPECT_LE(GetInkBox(Play(gdi::ToEmf(file, {}), {100, 100})).bottom, 51);
+    EXPECT_LE(GetInkBox(Play(TovixDC::ToEmf(file, {}), {100, 100})).bottom, 51);
 }
 
 TEST(Metafile, RegionsArePaintedAndFramedAndBitmapsNeedNoTable) {
-    using namespace gdi::wmf;
+    using namespace TovixDC::wmf;
     const std::vector<int> square = {CreateRegion, 0, 6, 0, 0, 0, 1, 2, 0, 0, 0, 0, 2, 10, 30, 10, 30, 2},
                            brush  = {CreateBrush, BS_SOLID, 0xFF, 0, 0};
     const HBITMAP painted         = Play(Assemble({square, brush, {SelectObject, 1}, {PaintRegion, 0}}));

@@ -9,7 +9,7 @@
 
 #include <random>
 
-using namespace gdi::emf;
+using namespace TovixDC::emf;
 
 namespace {
 
@@ -19,8 +19,8 @@ using Fields = std::vector<int64_t>;
 class File {
 public:
     File() {
-        out.bytes = gdi::Bits(gdi::FinishEmf(*gdi::RecordEmf(sceneFrame)));
-        out.bytes.resize(gdi::OpenEmf(out.bytes)->records[0].size);
+        out.bytes = TovixDC::Bits(TovixDC::FinishEmf(*TovixDC::RecordEmf(sceneFrame)));
+        out.bytes.resize(TovixDC::OpenEmf(out.bytes)->records[0].size);
     }
 
     File& Add(Record type, const Fields& fields = {}) {
@@ -52,10 +52,10 @@ public:
         return Add(ExtCreatePen, fields).Add(SelectObject, {1});
     }
 
-    HENHMETAFILE Open() const { return gdi::OpenEmf(out.bytes); }
+    HENHMETAFILE Open() const { return TovixDC::OpenEmf(out.bytes); }
 
     bool Play(const HBITMAP& page = MakePage({48, 36})) const {
-        return gdi::Play(Open(), {0, 0, page->width, page->height}, *CDC(page).Sink());
+        return TovixDC::Play(Open(), {0, 0, page->width, page->height}, *CDC(page).Sink());
     }
 
 private:
@@ -109,12 +109,12 @@ TEST(CostlyFiles, PilesOfClipsEnd) {
 TEST(CostlyFilesHostile, HugeCurvesPensAndDashesStayWithinBounds) {
     File curves;
     curves.AddPoints(PolyBezier, 30001, 1 << 30);
-    gdi::Play(curves.Open(), sceneBox, *CDC(MakePage()).Sink(),
-              {.see = [](const gdi::Op& op, const gdi::State&) {
-                  for (const gdi::Figure& figure : gdi::Flatten(op.path, {}, 0.1))
-                      EXPECT_LT(figure.points.size(), 500000u); // not a thousand for each cubic
-                  return true;
-              }});
+    TovixDC::Play(curves.Open(), sceneBox, *CDC(MakePage()).Sink(),
+                  {.see = [](const TovixDC::Op& op, const TovixDC::State&) {
+                      for (const TovixDC::Figure& figure : TovixDC::Flatten(op.path, {}, 0.1))
+                          EXPECT_LT(figure.points.size(), 500000u); // not a thousand for each cubic
+                      return true;
+                  }});
 
     for (const int style : {PS_SOLID, PS_DOT, PS_USERSTYLE}) {
         const HBITMAP page = MakePage({16, 12});
@@ -141,16 +141,16 @@ TEST(CostlyFilesHostile, PicturesCostWhatTheirBytesAreWorth) {
     EXPECT_TRUE(pictures.Add(StretchDibits, blank).Play());
     EXPECT_FALSE(pictures.Add(StretchDibits, blank).Play());
 
-    const auto  recording = gdi::RecordEmf(sceneFrame);
+    const auto  recording = TovixDC::RecordEmf(sceneFrame);
     const XFORM turned    = T2DLtRotate(4500).GetXForm();
     recording->SetWorldTransform(&turned);
-    recording->Stretch({0, 0, 20000, 1}, MakePage({20000, 1}, pixels::Layout::Pal1), {0, 0, 20000, 1});
-    EXPECT_LT(gdi::Bits(gdi::FinishEmf(*recording)).size(), 2000000u);
+    recording->Stretch({0, 0, 20000, 1}, MakePage({20000, 1}, TovixPixels::Layout::Pal1), {0, 0, 20000, 1});
+    EXPECT_LT(TovixDC::Bits(TovixDC::FinishEmf(*recording)).size(), 2000000u);
 }
 
 TEST(Metafile, AWidenedPathIsItsLineAtAnyScale) {
     File file;
-    file.UsePen(PS_JOIN_MITER, 8).Add(SelectObject, {gdi::stockObjectBit | BLACK_BRUSH});
+    file.UsePen(PS_JOIN_MITER, 8).Add(SelectObject, {TovixDC::stockObjectBit | BLACK_BRUSH});
     file.Add(BeginPath).Add(Rectangle, {44, 44, 340, 244}).Add(EndPath).Add(WidenPath).Add(FillPath);
     for (const int reduction : {1, 8}) {
         const HBITMAP page = MakePage({sceneBox.right / reduction, sceneBox.bottom / reduction});
@@ -275,7 +275,7 @@ TEST(Metafile, RarerRecordsAreDrawnAndSurviveConversion) {
         const bool    sound    = name != std::string("damage before");
         bool          complete = !sound;
         EXPECT_EQ(file.Play(direct), sound);
-        EXPECT_TRUE(gdi::Play(gdi::ToWmf(file.Open(), &complete), sceneBox, *CDC(converted).Sink()));
+        EXPECT_TRUE(TovixDC::Play(TovixDC::ToWmf(file.Open(), &complete), sceneBox, *CDC(converted).Sink()));
         const bool slanted =
             name == std::string("gradient triangle") || name == std::string("turned picture");
         EXPECT_EQ(complete, sound && !slanted); // its edges become steps

@@ -4,8 +4,8 @@
 #include "platform/pixels/ColourRows.h"
 #include "platform/pixels/PixelServices.h"
 
-HBITMAP MakePage(CSize size, pixels::Layout layout) {
-    const HBITMAP page = pixels::PixelStore::Make(size.cx, size.cy, layout);
+HBITMAP MakePage(CSize size, TovixPixels::Layout layout) {
+    const HBITMAP page = TovixPixels::PixelStore::Make(size.cx, size.cy, layout);
     Kernel::ClearImage(*page, 0xFFFFFFFF);
     return page;
 }
@@ -31,19 +31,19 @@ void DrawScene(CDC& dc, bool roundClip) {
     dc.Polyline(zigzag, 4);
     dc.SelectObject(&dashed);
     dc.SelectObject(&hatch);
-    dc.Draw(gdi::MakeBox(CRect(325, 15, 375, 90)), true, true);
+    dc.Draw(TovixDC::MakeBox(CRect(325, 15, 375, 90)), true, true);
 
     const CPoint curve[] = {{15, 170}, {50, 60}, {100, 240}, {150, 120}};
     const BYTE   kinds[] = {PT_MOVETO, PT_BEZIERTO, PT_BEZIERTO, PT_BEZIERTO};
     dc.SelectObject(&wide);
     dc.PolyDraw(curve, kinds, 4);
 
-    const HBITMAP picture = MakePage({8, 8}, pixels::Layout::Bgr24);
+    const HBITMAP picture = MakePage({8, 8}, TovixPixels::Layout::Bgr24);
     for (int i = 0; i < 64; ++i)
         CDC(picture).SetPixelV({i % 8, i / 8}, RGB(i % 8 * 32, i / 8 * 32, 128));
     dc.SaveDC();
     dc.IntersectClipRect({180, 110, 300, 180});
-    if (const gdi::Region round{gdi::MakeRoundBox({170, 105, 290, 195}, {999, 999})}; roundClip)
+    if (const TovixDC::Region round{TovixDC::MakeRoundBox({170, 105, 290, 195}, {999, 999})}; roundClip)
         dc.SelectClipRgn(&round, RGN_AND);
     dc.Stretch({170, 100, 298, 196}, picture, {0, 0, 8, 8});
     dc.RestoreDC(-1);
@@ -65,8 +65,8 @@ void DrawScene(CDC& dc, bool roundClip) {
 }
 
 COLORREF GetPixel(const HBITMAP& page, int x, int y) {
-    pixels::Colour32 colour;
-    pixels::ReadAsSeen(*page, x, y, 1, &colour);
+    TovixPixels::Colour32 colour;
+    TovixPixels::ReadAsSeen(*page, x, y, 1, &colour);
     return colour & 0xFFFFFF;
 }
 
@@ -76,7 +76,7 @@ double GetMeanDifference(const HBITMAP& a, const HBITMAP& b) {
         for (int x = 0; x < a->width; ++x) {
             const COLORREF one = GetPixel(a, x, y), other = GetPixel(b, x, y);
             for (int k = 0; k < 3; ++k)
-                sum += std::abs(int(pixels::Channel(one, k)) - int(pixels::Channel(other, k)));
+                sum += std::abs(int(TovixPixels::Channel(one, k)) - int(TovixPixels::Channel(other, k)));
         }
     return sum / (3. * a->width * a->height);
 }
@@ -85,7 +85,7 @@ CRect GetInkBox(const HBITMAP& page) {
     CRect box;
     for (int y = 0; y < page->height; ++y)
         for (int x = 0; x < page->width; ++x)
-            if (pixels::Channel(GetPixel(page, x, y), 1) < 200)
+            if (TovixPixels::Channel(GetPixel(page, x, y), 1) < 200)
                 box.UnionRect(box, CRect(x, y, x + 1, y + 1));
     return box;
 }

@@ -12,13 +12,15 @@ namespace {
 using Levels = std::vector<BYTE>;
 
 HPROFILE Load(const std::string& path) {
-    return path.empty() ? nullptr : icm::OpenMemory(test::ReadFile(path));
+    return path.empty() ? nullptr : TovixICM::OpenMemory(test::ReadFile(path));
 }
 
-int Channels(const HPROFILE& profile) { return icm::Space(profile) == icm::Signature("CMYK") ? 4 : 3; }
+int Channels(const HPROFILE& profile) {
+    return TovixICM::Space(profile) == TovixICM::Signature("CMYK") ? 4 : 3;
+}
 
 HTRANSFORM Relative(const HPROFILE& from, const HPROFILE& to) {
-    return icm::Make(from, to, nullptr, LCS_GM_IMAGES, NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+    return TovixICM::Make(from, to, nullptr, LCS_GM_IMAGES, NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
 }
 
 // The corners of the space, every grey, and a scattering
@@ -39,8 +41,8 @@ Levels Translate(const HTRANSFORM& transform, const Levels& levels, int channels
     const auto format = [](int channels) { return channels == 4 ? BM_KYMCQUADS : BM_BGRTRIPLETS; };
     const int  count  = int(levels.size()) / channelsIn;
     Levels     result(count * channelsOut);
-    EXPECT_TRUE(icm::Bitmap(transform, levels.data(), format(channelsIn), count, 1, 0, result.data(),
-                            format(channelsOut), 0));
+    EXPECT_TRUE(TovixICM::Bitmap(transform, levels.data(), format(channelsIn), count, 1, 0, result.data(),
+                                 format(channelsOut), 0));
     return result;
 }
 
@@ -51,7 +53,7 @@ void ExpectLikeTransicc(const std::string& from, const std::string& to, const st
     const int      in = Channels(source), out = Channels(destination);
     const Levels   levels = Samples(in);
     const Levels   ours =
-        Translate(icm::Make(source, destination, Load(proof), intent, flags), levels, in, out);
+        Translate(TovixICM::Make(source, destination, Load(proof), intent, flags), levels, in, out);
     const auto theirs = test::Transicc(options + " -i" + from + " -o" + to, levels, in, out);
     ASSERT_EQ(ours.size(), theirs.size());
     double worst = 0;
@@ -64,8 +66,8 @@ TEST(Transform, EveryInstalledProfileAgreesWithTransicc) {
     int compared = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(test::profileFolder)) {
         const HPROFILE profile = entry.is_regular_file() ? Load(entry.path()) : nullptr;
-        const DWORD    kind    = icm::Class(profile);
-        if ((kind != icm::Signature("mntr") && kind != icm::Signature("prtr")) ||
+        const DWORD    kind    = TovixICM::Class(profile);
+        if ((kind != TovixICM::Signature("mntr") && kind != TovixICM::Signature("prtr")) ||
             !Relative(profile, Load(test::screenProfile)))
             continue;
         ExpectLikeTransicc(entry.path(), test::screenProfile, "-t1 -b", 0, USE_RELATIVE_COLORIMETRIC);
@@ -90,19 +92,20 @@ TEST(Transform, IntentsAndProofsAgreeWithTransicc) {
 TEST(Transform, BlackAndWhiteOnThePress) {
     const WORD rgb[][4] = {{0, 0, 0}, {65535, 65535, 65535}};
     WORD       inks[2][4];
-    const auto transform = Relative(icm::Srgb(), icm::DefaultCmyk());
-    ASSERT_TRUE(icm::Colours(transform, rgb, 2, COLOR_RGB, inks, COLOR_CMYK));
+    const auto transform = Relative(TovixICM::Srgb(), TovixICM::DefaultCmyk());
+    ASSERT_TRUE(TovixICM::Colours(transform, rgb, 2, COLOR_RGB, inks, COLOR_CMYK));
     const double black[] = {72.3, 67.7, 67.1, 88.6};
     for (int ink = 0; ink < 4; ++ink)
         EXPECT_NEAR(inks[0][ink] / 655.35, black[ink], 0.05);
     EXPECT_EQ(Translate(transform, {255, 255, 255}, 3, 4), Levels(4, 0)); // no dots on the paper
-    EXPECT_EQ(Translate(Relative(icm::DefaultCmyk(), icm::Srgb()), Levels(4, 0), 4, 3), Levels(3, 255));
-    EXPECT_FALSE(icm::Colours(transform, rgb, 2, COLOR_CMYK, inks, COLOR_CMYK));
+    EXPECT_EQ(Translate(Relative(TovixICM::DefaultCmyk(), TovixICM::Srgb()), Levels(4, 0), 4, 3),
+              Levels(3, 255));
+    EXPECT_FALSE(TovixICM::Colours(transform, rgb, 2, COLOR_CMYK, inks, COLOR_CMYK));
 }
 
 TEST(Transform, GamutCheckMarksWhatThePressCannotPrint) {
-    const auto check =
-        icm::Make(icm::Srgb(), icm::Srgb(), icm::DefaultCmyk(), LCS_GM_GRAPHICS, ENABLE_GAMUT_CHECKING);
+    const auto   check = TovixICM::Make(TovixICM::Srgb(), TovixICM::Srgb(), TovixICM::DefaultCmyk(),
+                                        LCS_GM_GRAPHICS, ENABLE_GAMUT_CHECKING);
     const Levels shown = Translate(check, {0, 255, 0, 200, 160, 140}, 3, 3);
     EXPECT_EQ(Levels(shown.begin(), shown.begin() + 3), Levels(3, 127));
     EXPECT_NEAR(shown[3], 200, 3);
@@ -121,9 +124,9 @@ TEST(Transform, EveryFormatGivesTheSameColourAndKeepsItsOtherBytes) {
     const std::vector<Format> inks{
         {BM_KYMCQUADS, {0, 1, 2, 3}}, {BM_CMYKQUADS, {3, 2, 1, 0}}, {BM_KYMCA40, {0, 1, 2, 3}}};
 
-    const auto isWide = [](const Format& format) { return icm::BytesPerPixel(format.format) > 5; };
+    const auto isWide = [](const Format& format) { return TovixICM::BytesPerPixel(format.format) > 5; };
     const auto pack   = [&](const Format& format, const Levels& levels) {
-        const size_t channels = format.places.size(), size = icm::BytesPerPixel(format.format);
+        const size_t channels = format.places.size(), size = TovixICM::BytesPerPixel(format.format);
         Levels       pixels(levels.size() / channels * size, 0xA5);
         for (size_t i = 0; i < levels.size(); ++i) {
             const size_t place = i / channels * size + format.places[i % channels];
@@ -137,21 +140,21 @@ TEST(Transform, EveryFormatGivesTheSameColourAndKeepsItsOtherBytes) {
         const Levels levels   = Samples(in, 100);
         const Levels expected = pack(to, Translate(transform, levels, in, out));
         Levels       result(expected.size(), 0xA5);
-        ASSERT_TRUE(icm::Bitmap(transform, pack(from, levels).data(), from.format, int(levels.size()) / in, 1,
-                                0, result.data(), to.format, 0));
+        ASSERT_TRUE(TovixICM::Bitmap(transform, pack(from, levels).data(), from.format,
+                                     int(levels.size()) / in, 1, 0, result.data(), to.format, 0));
         for (size_t i = isWide(to); i < result.size(); i += 1 + isWide(to))
             ASSERT_NEAR(result[i], expected[i], isWide(from) || isWide(to)) << i;
     };
     for (const Format& light : rgb)
         for (const Format& ink : inks) {
-            check(Relative(icm::Srgb(), icm::DefaultCmyk()), light, ink);
-            check(Relative(icm::DefaultCmyk(), icm::Srgb()), ink, light);
+            check(Relative(TovixICM::Srgb(), TovixICM::DefaultCmyk()), light, ink);
+            check(Relative(TovixICM::DefaultCmyk(), TovixICM::Srgb()), ink, light);
         }
 }
 
 TEST(Transform, StridesAndOverlaps) {
     constexpr int width = 301, height = 450, rgbStride = 904, inkStride = 4 * width; // enough for two bands
-    const HTRANSFORM transform = Relative(icm::Srgb(), icm::DefaultCmyk());
+    const HTRANSFORM transform = Relative(TovixICM::Srgb(), TovixICM::DefaultCmyk());
 
     Levels rgb = Samples(3, rgbStride * height / 3), expected;
     for (int y = 0; y < height; ++y) {
@@ -161,33 +164,33 @@ TEST(Transform, StridesAndOverlaps) {
     }
 
     Levels inks(expected.size());
-    ASSERT_TRUE(
-        icm::Bitmap(transform, rgb.data(), BM_BGRTRIPLETS, width, height, 0, inks.data(), BM_KYMCQUADS, 0));
+    ASSERT_TRUE(TovixICM::Bitmap(transform, rgb.data(), BM_BGRTRIPLETS, width, height, 0, inks.data(),
+                                 BM_KYMCQUADS, 0));
     EXPECT_TRUE(inks == expected) << "rows padded to 4";
 
     inks.assign(inks.size(), 0);
-    ASSERT_TRUE(icm::Bitmap(transform, &rgb[(height - 1) * rgbStride], BM_BGRTRIPLETS, width, height,
-                            -rgbStride, &inks[(height - 1) * inkStride], BM_KYMCQUADS, -inkStride));
+    ASSERT_TRUE(TovixICM::Bitmap(transform, &rgb[(height - 1) * rgbStride], BM_BGRTRIPLETS, width, height,
+                                 -rgbStride, &inks[(height - 1) * inkStride], BM_KYMCQUADS, -inkStride));
     EXPECT_TRUE(inks == expected) << "upwards";
 
     rgb.resize(expected.size());
-    ASSERT_TRUE(
-        icm::Bitmap(transform, rgb.data(), BM_BGRTRIPLETS, width, height, 0, rgb.data(), BM_KYMCQUADS, 0));
+    ASSERT_TRUE(TovixICM::Bitmap(transform, rgb.data(), BM_BGRTRIPLETS, width, height, 0, rgb.data(),
+                                 BM_KYMCQUADS, 0));
     EXPECT_TRUE(rgb == expected) << "growing in place";
 }
 
 TEST(TransformHostile, RefusesWhatItCannotDo) {
-    EXPECT_FALSE(Relative(icm::DefaultCmyk(), Load(test::pressProfile))); // into itself, by its bytes
-    EXPECT_FALSE(Relative(nullptr, icm::Srgb()));
-    EXPECT_FALSE(Relative(icm::Srgb(), Load(test::profileFolder + "Gray.icc")));
+    EXPECT_FALSE(Relative(TovixICM::DefaultCmyk(), Load(test::pressProfile))); // into itself, by its bytes
+    EXPECT_FALSE(Relative(nullptr, TovixICM::Srgb()));
+    EXPECT_FALSE(Relative(TovixICM::Srgb(), Load(test::profileFolder + "Gray.icc")));
 
-    const HTRANSFORM transform = Relative(icm::Srgb(), icm::DefaultCmyk());
+    const HTRANSFORM transform = Relative(TovixICM::Srgb(), TovixICM::DefaultCmyk());
     DWORD            pixel     = 0x01020304;
-    EXPECT_FALSE(icm::Bitmap(transform, &pixel, BM_KYMCQUADS, 1, 1, 0, &pixel, BM_KYMCQUADS, 0));
-    EXPECT_FALSE(icm::Bitmap(transform, &pixel, BM_NONE, 1, 1, 0, &pixel, BM_KYMCQUADS, 0));
-    EXPECT_FALSE(icm::Bitmap(transform, &pixel, BM_xRGBQUADS, -1, 1, 0, &pixel, BM_KYMCQUADS, 0));
-    EXPECT_FALSE(icm::Bitmap(transform, nullptr, BM_xRGBQUADS, 1, 1, 0, &pixel, BM_KYMCQUADS, 0));
-    EXPECT_FALSE(icm::Bitmap(nullptr, &pixel, BM_xRGBQUADS, 1, 1, 0, &pixel, BM_KYMCQUADS, 0));
+    EXPECT_FALSE(TovixICM::Bitmap(transform, &pixel, BM_KYMCQUADS, 1, 1, 0, &pixel, BM_KYMCQUADS, 0));
+    EXPECT_FALSE(TovixICM::Bitmap(transform, &pixel, BM_NONE, 1, 1, 0, &pixel, BM_KYMCQUADS, 0));
+    EXPECT_FALSE(TovixICM::Bitmap(transform, &pixel, BM_xRGBQUADS, -1, 1, 0, &pixel, BM_KYMCQUADS, 0));
+    EXPECT_FALSE(TovixICM::Bitmap(transform, nullptr, BM_xRGBQUADS, 1, 1, 0, &pixel, BM_KYMCQUADS, 0));
+    EXPECT_FALSE(TovixICM::Bitmap(nullptr, &pixel, BM_xRGBQUADS, 1, 1, 0, &pixel, BM_KYMCQUADS, 0));
     EXPECT_EQ(pixel, 0x01020304u);
 }
 
@@ -207,7 +210,7 @@ TEST(TransformThreads, IsBuiltOnceAndShared) {
         EXPECT_EQ(transforms[i], transforms[0]);
         EXPECT_EQ(results[i], results[0]);
     }
-    const std::weak_ptr<const icm::Transform> kept = transforms[0];
+    const std::weak_ptr<const TovixICM::Transform> kept = transforms[0];
     transforms.clear();
     EXPECT_FALSE(kept.expired());
 }

@@ -36,7 +36,7 @@ double Canvas::GetInkedArea() const { return std::accumulate(ink.begin(), ink.en
 void Canvas::Show(const std::string& name) const {
     std::vector<BYTE> paper(ink.size());
     std::ranges::transform(ink, paper.begin(), [](BYTE value) { return 255 - value; });
-    test::Show({.layout = pixels::Layout::Grey8,
+    test::Show({.layout = TovixPixels::Layout::Grey8,
                 .width  = area.Width(),
                 .height = area.Height(),
                 .bits   = paper.data(),

@@ -41,10 +41,10 @@ void ExpectEveryKindAsOnTheCanvas(Draw draw) {
             Canvas canvas(side, side);
             canvas.Draw(*style, path);
 
-            const auto         pen     = Kernel::MakePtr<CGDIPen>(CFillSolid::GetStockBlack(), style.get());
-            const auto         picture = draw(pen.get(), T2DArrayPoint(path.data(), int(path.size())));
-            const pixels::View view    = picture->GetView();
-            double             differs = 0;
+            const auto              pen = Kernel::MakePtr<CGDIPen>(CFillSolid::GetStockBlack(), style.get());
+            const auto              picture = draw(pen.get(), T2DArrayPoint(path.data(), int(path.size())));
+            const TovixPixels::View view    = picture->GetView();
+            double                  differs = 0;
             for (int y = 0; y < side; ++y)
                 for (int x = 0; x < side; ++x)
                     differs += std::abs(255 - view.Row(y)[4 * x + 1] - canvas.At(x, y)) / 255.0;
@@ -129,7 +129,7 @@ TEST(Roads, AWideLineRoundASmallEllipseIsRound) {
                         std::min(distance, std::hypot(x + 0.5 - 100 - radii.cx / 1000 * std::cos(angle),
                                                       y + 0.5 - 100 - radii.cy / 1000 * std::sin(angle)));
                 if (std::abs(distance - 25) > 1.5) {
-                    for (const pixels::View& view : {context.GetBitmap()->GetView(), target.View()})
+                    for (const TovixPixels::View& view : {context.GetBitmap()->GetView(), target.View()})
                         ASSERT_EQ(view.Row(y)[4 * x + 1], distance < 25 ? 0 : 255)
                             << radii.cx << ' ' << x << ' ' << y;
                 }
@@ -229,10 +229,10 @@ TEST(Roads, ALineOnOneSideOfAShapeStaysThere) {
                 };
                 const CGDIPen inside = line(200'000, true), outside = line(25'000, false);
                 const auto    check = [&](const auto& draw) {
-                    const pixels::View filled = draw(shape, *CGDIPen::GetNull(), black);
+                    const TovixPixels::View filled = draw(shape, *CGDIPen::GetNull(), black);
                     EXPECT_LE(Distance(draw(shape, inside, *CGDIBrush::GetNull()), filled), 2);
-                    const pixels::View beside = draw(shape, outside, *CGDIBrush::GetNull());
-                    int                spilt = 0, drawn = 0;
+                    const TovixPixels::View beside = draw(shape, outside, *CGDIBrush::GetNull());
+                    int                     spilt = 0, drawn = 0;
                     for (int y = 0; y < side; ++y)
                         for (int x = 0; x < side; ++x) {
                             const bool ink = beside.Row(y)[4 * x] < 250;
@@ -279,9 +279,9 @@ TEST(Roads, ALineOnOneSideOfARingStaysThere) {
                 return context.GetBitmap()->GetView();
             };
             for (const bool onTarget : {false, true}) {
-                const pixels::View filled = draw(*CGDIPen::GetNull(), black, onTarget),
-                                   line   = draw(pen, *CGDIBrush::GetNull(), onTarget);
-                int wrong                 = 0;
+                const TovixPixels::View filled = draw(*CGDIPen::GetNull(), black, onTarget),
+                                        line   = draw(pen, *CGDIBrush::GetNull(), onTarget);
+                int wrong                      = 0;
                 for (int y = 0; y < side; ++y)
                     for (int x = 0; x < side; ++x)
                         wrong += (line.Row(y)[4 * x] == 0) != ((filled.Row(y)[4 * x] == 0) == within);
@@ -294,7 +294,7 @@ TEST(Roads, ALineOnOneSideOfARingStaysThere) {
 // As wide as it should be, whichever way it runs and however small the line
 TEST(Roads, LinesAreWholeWhereAUnitIsAPixel) {
     const CPoint from(20, 30);
-    const auto   expectInk = [](const pixels::View& view, double wanted) {
+    const auto   expectInk = [](const TovixPixels::View& view, double wanted) {
         double ink = 0;
         for (int y = 0; y < side; ++y)
             for (int x = 0; x < side; ++x)
@@ -343,7 +343,7 @@ TEST(Roads, LinesLieOnTheirShapesAndDotsApartAsTheyShould) {
     const auto      dots = Kernel::MakePtr<CLineStyleDashed>(2, 0, 200);
     dots->SetLineCap(CLineStyle::Round);
     const CGDIPen dotted(CFillSolid::GetStockBlack(), dots.get());
-    const auto    check = [&](const pixels::View& view) {
+    const auto    check = [&](const TovixPixels::View& view) {
         const auto ink = [&](int x, int y) { return 255 - view.Row(y)[4 * x]; };
         for (int y = 0; y < 9 * zoom; ++y)
             for (int x = 0; x < side; ++x) { // each half is the other's mirror image
@@ -381,7 +381,7 @@ TEST(Roads, LinesLieOnTheirShapesAndDotsApartAsTheyShould) {
 TEST(Roads, ATranslucentLineIsEven) {
     CFillSolid ink(RGB(0, 0, 0));
     ink.SetAlpha(128);
-    const auto darkest = [](const pixels::View& view) {
+    const auto darkest = [](const TovixPixels::View& view) {
         int least = 255;
         for (int y = 0; y < view.height; ++y)
             for (int x = 0; x < view.width; ++x)

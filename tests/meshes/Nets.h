@@ -17,8 +17,8 @@ namespace test {
 using namespace TovixGDI;
 using Kernel::CPtr;
 using Kernel::MakePtr;
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 // Moves every node at random, by up to that share of a patch
 inline void Shake(T2DMesh_Net& net, double share, unsigned seed = 1) {
@@ -65,16 +65,16 @@ inline CPtr<CBitmap> SmoothPicture(int width, int height, Layout layout = Layout
     Words words;
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
-            words.push_back(pixels::Pack<pixels::Colour32>(int(70 + 60 * std::sin(x / 55.0 + y / 100.0)),
-                                                           int(195 + 55 * std::cos(y / 50.0)),
-                                                           30 + (x + y) * 190 / (width + height), 255));
+            words.push_back(TovixPixels::Pack<TovixPixels::Colour32>(
+                int(70 + 60 * std::sin(x / 55.0 + y / 100.0)), int(195 + 55 * std::cos(y / 50.0)),
+                30 + (x + y) * 190 / (width + height), 255));
     const auto bitmap = BitmapOf(Blank(layout, width, height));
     Kernel::CopyPixels(*bitmap, Picture(Layout::Rgb32, words, height));
     return bitmap;
 }
 
 inline const BYTE* BytesAt(const View& view, int x, int y) {
-    return view.Row(y) + pixels::RowBytes(view.layout, x);
+    return view.Row(y) + TovixPixels::RowBytes(view.layout, x);
 }
 
 struct Difference {
@@ -104,7 +104,7 @@ Difference Compare(const View& a, const View& b, int bytes, int margin, Counts c
 }
 
 inline Difference Compare(const View& a, const View& b) {
-    return Compare(a, b, int(pixels::RowBytes(a.layout, 1)), 0, [](int, int) { return true; });
+    return Compare(a, b, int(TovixPixels::RowBytes(a.layout, 1)), 0, [](int, int) { return true; });
 }
 
 } // namespace test

@@ -73,8 +73,8 @@ public:
                 {"escape-deselects", [&] { SetEscapeDeselectsNodes(true); }}};
             events.at(word)();
 
-            const pixels::View now    = Paint();
-            int                missed = 0;
+            const TovixPixels::View now    = Paint();
+            int                     missed = 0;
             for (int y = 0; y < side; ++y)
                 for (int x = 0; x < side; ++x)
                     missed += PixelAt(now, x, y) != PixelAt(shown, x, y) &&
@@ -101,7 +101,7 @@ public:
         return net->GetJunction(row, column)->GetNode(direction)->GetMappedPoint(GetMeshRect());
     }
 
-    pixels::View Paint() {
+    TovixPixels::View Paint() {
         Canvas canvas(side);
         canvas.Clear(0xC0C0C0);
         Draw(&canvas, false);
@@ -114,7 +114,7 @@ private:
     Kernel::CPtr<T2DMesh_Net>  net;
     Canvas                     window{side};
     Keyboard                   keys{{}};
-    pixels::View               shown;
+    TovixPixels::View          shown;
     mutable std::vector<CRect> invalid;
 };
 

@@ -146,7 +146,7 @@ std::unique_ptr<TMetaFile> FromXml(std::string_view xml) {
     return ImportMetafile(Zip("document", {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}));
 }
 
-int GetLargestDifference(const pixels::View& a, const pixels::View& b) {
+int GetLargestDifference(const TovixPixels::View& a, const TovixPixels::View& b) {
     int largest = 0;
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
@@ -272,7 +272,8 @@ TEST(OwnMetafile, MeshesWarpTheirChildrenOnBothRoads) {
     Target     target;
     TMetaFile(*document).Play(&page, sheet);
     document->Play(&target, sheet);
-    for (const pixels::View& played : {pixels::View(*page.GetBitmap()), pixels::View(*target.GetBitmap())}) {
+    for (const TovixPixels::View& played :
+         {TovixPixels::View(*page.GetBitmap()), TovixPixels::View(*target.GetBitmap())}) {
         EXPECT_EQ(GetColour(played, 190, 50), red);
         EXPECT_EQ(GetColour(played, 210, 50), white);
         EXPECT_EQ(GetColour(played, 90, 150), blue);
@@ -294,7 +295,8 @@ TEST(OwnMetafile, AClipWithinAWarpIsBentOnBothRoads) {
     Target     target;
     document->Play(&page, document->GetBBox());
     document->Play(&target, document->GetBBox());
-    for (const pixels::View& played : {pixels::View(*page.GetBitmap()), pixels::View(*target.GetBitmap())}) {
+    for (const TovixPixels::View& played :
+         {TovixPixels::View(*page.GetBitmap()), TovixPixels::View(*target.GetBitmap())}) {
         EXPECT_EQ(GetColour(played, 90, 50), red);
         EXPECT_EQ(GetColour(played, 110, 50), white);
     }
@@ -421,7 +423,7 @@ TEST(OwnMetafile, ABrushThatIsStillInItsFileIsRecordedWhole) {
 }
 
 TEST(OwnMetafile, WindowsMetafilesArriveAsRecordsOrStayEmbedded) {
-    using namespace gdi::wmf;
+    using namespace TovixDC::wmf;
     const HMETAFILE square   = test::Assemble({{SetWindowExt, 10, 10},
                                                {CreateBrush, BS_SOLID, 0x00FF, 0, 0},
                                                {SelectObject, 0},
@@ -434,7 +436,7 @@ TEST(OwnMetafile, WindowsMetafilesArriveAsRecordsOrStayEmbedded) {
     auto      enhanced = std::make_unique<TMRHENHMETAFILE>();
     older->handle      = square;
     older->bounds      = {0, 0, 36000, 36000};
-    enhanced->handle   = gdi::ToEmf(square, {MM_ANISOTROPIC, 2540, 2540});
+    enhanced->handle   = TovixDC::ToEmf(square, {MM_ANISOTROPIC, 2540, 2540});
     enhanced->bounds   = {36000, 0, 72000, 36000};
     embedding.GetRecords().AddRecord(std::move(older));
     embedding.GetRecords().AddRecord(std::move(enhanced));
@@ -448,7 +450,7 @@ TEST(OwnMetafile, WindowsMetafilesArriveAsRecordsOrStayEmbedded) {
 
 // On a page in pixels too
 TEST(OwnMetafile, ThinLinesOfWindowsMetafilesShowOnScreens) {
-    using namespace gdi::wmf;
+    using namespace TovixDC::wmf;
     const HMETAFILE line = test::Assemble({{SetWindowExt, 10000, 10000},
                                            {CreatePen, PS_SOLID, 0, 0, 0, 0},
                                            {SelectObject, 0},

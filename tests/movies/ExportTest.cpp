@@ -90,8 +90,8 @@ TEST(MovieExport, ALineFromAPointToItselfIsADotIfItsCapsAreRound) {
     });
     movie.ShowLast();
     movie.Save();
-    const auto         picture = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
-    const pixels::View view    = picture->GetView();
+    const auto              picture = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
+    const TovixPixels::View view    = picture->GetView();
     for (const int x : {25, 75})
         for (const int y : {25, 75}) {
             EXPECT_EQ(view.Row(y)[4 * x], 0) << x << ' ' << y;
@@ -808,10 +808,10 @@ TEST(MovieExport, EnlargedPicturesShowTheirPixelsUnlessTheHostSmoothsThem) {
 }
 
 TEST(MovieExport, ThinLinesOfAMetafileHaveAPixel) {
-    const HMETAFILE line = test::Assemble({{gdi::wmf::SetWindowExt, 10000, 10000},
-                                           {gdi::wmf::CreatePen, PS_SOLID, 0, 0, 0, 0},
-                                           {gdi::wmf::SelectObject, 0},
-                                           {gdi::wmf::Polyline, 2, 1000, 5050, 9000, 5050}});
+    const HMETAFILE line = test::Assemble({{TovixDC::wmf::SetWindowExt, 10000, 10000},
+                                           {TovixDC::wmf::CreatePen, PS_SOLID, 0, 0, 0, 0},
+                                           {TovixDC::wmf::SelectObject, 0},
+                                           {TovixDC::wmf::Polyline, 2, 1000, 5050, 9000, 5050}});
     MovieExport     movie;
     movie.Object(0, {}, [&](CRenderContext& on) { on.PlayMetaFile(line, InPixels(0, 0, 100, 100)); });
     movie.Show();

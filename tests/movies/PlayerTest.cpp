@@ -46,9 +46,9 @@ Kernel::CPtr<CBitmap> Picture(player::Stage& stage) {
 
 // 0xAARRGGBB; 0 where it is clear
 DWORD PixelOf(const CBitmap& bitmap, int x, int y) {
-    const pixels::View view = bitmap.GetView();
-    const BYTE* const  p    = view.Row(y) + 4 * x;
-    const int          r    = view.layout == pixels::Layout::Bgr32 ? 2 : 0;
+    const TovixPixels::View view = bitmap.GetView();
+    const BYTE* const       p    = view.Row(y) + 4 * x;
+    const int               r    = view.layout == TovixPixels::Layout::Bgr32 ? 2 : 0;
     return p[3] ? DWORD(p[3]) << 24 | p[r] << 16 | p[1] << 8 | p[2 - r] : 0;
 }
 

@@ -1,27 +1,27 @@
 #include "tests/objects/Examples.h"
 
-using fields::Field;
+using TovixFields::Field;
 
 TOVIX_CLASS_IMPL(Col, nullptr, 10)
 TOVIX_CLASS_IMPL(Frame, nullptr, 1)
 
-const fields::List<Col>& Col::Fields() {
-    static const fields::List<Col> list{Field(&Col::rgb, "rgb").Always()};
+const TovixFields::List<Col>& Col::Fields() {
+    static const TovixFields::List<Col> list{Field(&Col::rgb, "rgb").Always()};
     return list;
 }
 
-const fields::List<Frame>& Frame::Fields() {
-    static const fields::List<Frame> list{Field(&Frame::width, "width")
-                                              .Default(1000)
-                                              .Valid([](const double& value) { return value >= 0; })
-                                              .Tolerance(1e-6)
-                                              .Mask(Width)
-                                              .Tweened(),
-                                          Field(&Frame::corner, "corner").Mask(Looks),
-                                          Field(&Frame::place, "place").Tweened(),
-                                          Field(&Frame::name, "own name").NotCompared(),
-                                          Field(&Frame::colour, "colour").Mask(Looks),
-                                          Field(&Frame::inner, "inner")};
+const TovixFields::List<Frame>& Frame::Fields() {
+    static const TovixFields::List<Frame> list{Field(&Frame::width, "width")
+                                                   .Default(1000)
+                                                   .Valid([](const double& value) { return value >= 0; })
+                                                   .Tolerance(1e-6)
+                                                   .Mask(Width)
+                                                   .Tweened(),
+                                               Field(&Frame::corner, "corner").Mask(Looks),
+                                               Field(&Frame::place, "place").Tweened(),
+                                               Field(&Frame::name, "own name").NotCompared(),
+                                               Field(&Frame::colour, "colour").Mask(Looks),
+                                               Field(&Frame::inner, "inner")};
     return list;
 }
 

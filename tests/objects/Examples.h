@@ -25,7 +25,7 @@ public:
     bool SetProperties(IClassProperty* node) override { return Fields().Load(node, *this); }
     void Serialize(CArchive& archive) override { TCFF::Serialize(archive, rgb); }
 
-    static const fields::List<Col>& Fields();
+    static const TovixFields::List<Col>& Fields();
 };
 
 // Is counted, and may be shared
@@ -48,7 +48,7 @@ public:
     const char* GetFork() const override { return fork; }
     void        Serialize(CArchive&) override;
 
-    static const fields::List<Frame>& Fields();
+    static const TovixFields::List<Frame>& Fields();
 };
 
 // With a frame that it holds twice, and a gap between the two

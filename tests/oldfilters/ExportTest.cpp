@@ -5,7 +5,7 @@ namespace TovixGDI {
 namespace {
 
 using namespace FileFilterResult;
-using pixels::Channel;
+using TovixPixels::Channel;
 
 class OlderExport : public WithFileFilters {
 protected:

@@ -72,7 +72,7 @@ TEST_F(OlderManager, PicturesOfDeviceContextsGoOutAndIn) {
     // Whatever kind of picture it is, the file is what its name says.
     CMetafile plain;
     CDiBitmap packed;
-    ASSERT_TRUE(packed.FromMemory(pixels::ToDib(*photo), true));
+    ASSERT_TRUE(packed.FromMemory(TovixPixels::ToDib(*photo), true));
     packed.SetUpi(96);
     ASSERT_EQ(Manager().ExportFile(shop.Name("b.wmf"), &drawing, 0, nullptr, nullptr), Done);
     ASSERT_TRUE(plain.FromDisk(shop.Name("b.wmf")));

@@ -130,7 +130,7 @@ TEST(Ruffle, LoadsSoundsAVideoAndAnImportedMovie) {
     const auto at      = [&](int x, int y) { return colours.at(y * 200 + x) & 0xFFFFFF; };
     EXPECT_THAT((std::array{at(20, 70), at(50, 70), at(80, 70)}),
                 ElementsAre(RGB(0, 180, 0), 0xFFFFFFu, RGB(0, 180, 0)));
-    std::set<pixels::Colour32> bars; // the eight corners of the colour cube
+    std::set<TovixPixels::Colour32> bars; // the eight corners of the colour cube
     for (int x = 124; x < 198; x += 10)
         bars.insert(at(x, 3) & 0x808080);
     EXPECT_EQ(bars.size(), 8u);

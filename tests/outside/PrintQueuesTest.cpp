@@ -61,7 +61,7 @@ struct Server {
 TEST(PrintQueues, TwoPagesPassARealServer) {
     const Server server;
     ASSERT_TRUE(server.process > 0 && Soon([&] { return fs::exists(server.folder.Path("sock")); }));
-    EXPECT_FALSE(gdi::Printer::Find("unknown"));
+    EXPECT_FALSE(TovixDC::Printer::Find("unknown"));
 
     const std::string eps = "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 100 100\n%%Pages: 1\n%%Page: 1 1\n"
                             "0 0 1 setrgbcolor 0 0 100 100 rectfill showpage\n%%Trailer\n%%EOF\n";
@@ -82,7 +82,7 @@ TEST(PrintQueues, TwoPagesPassARealServer) {
         const Outcome     added  = test::Run("/usr/sbin/lpadmin -p " + queue + " -E -v file:" + output +
                                              " -o PageSize=A4 " + driver);
         ASSERT_EQ(added.status, 0) << added.output;
-        const auto found = gdi::Printer::Find(queue);
+        const auto found = TovixDC::Printer::Find(queue);
         ASSERT_TRUE(found);
         EXPECT_EQ(found->media, "iso_a4_210x297mm");
         TCPrinter printer;
@@ -107,9 +107,9 @@ TEST(PrintQueues, TwoPagesPassARealServer) {
             const auto printed = Ghostscript(job.Path(), 72, number);
             ASSERT_NEAR(printed->Width(), found->paper.cx * 72. / found->dpi.cx, 1);
             const auto at = [&](int x, int y) {
-                pixels::Colour32 colour;
-                pixels::ReadAsSeen(*printed, x, y, 1, &colour);
-                return pixels::Channel(colour, 1) < 128;
+                TovixPixels::Colour32 colour;
+                TovixPixels::ReadAsSeen(*printed, x, y, 1, &colour);
+                return TovixPixels::Channel(colour, 1) < 128;
             };
             EXPECT_TRUE(at(101, 201) && at(298, 258) && at(150, 450));
             EXPECT_FALSE(at(98, 230) || at(301, 230) || at(200, 198) || at(200, 261));

@@ -12,7 +12,7 @@
 #include <cstring>
 
 using namespace TovixGDI;
-using namespace pixels;
+using namespace TovixPixels;
 using namespace test;
 using enum Layout;
 

@@ -6,8 +6,8 @@
 
 using namespace TovixGDI;
 using namespace test;
-using pixels::View;
-using enum pixels::Layout;
+using TovixPixels::View;
+using enum TovixPixels::Layout;
 
 namespace {
 

@@ -56,13 +56,13 @@ TEST(Mapper, TablesAreLoadedOnceByWhicheverOfTheThreadsComesFirst) {
 }
 
 TEST(Mapper, ItsTableLeavesSampledGreysOnTheBlackPlate) {
-    using pixels::Layout;
+    using TovixPixels::Layout;
     const test::TempFolder folder;
     test::WriteFile(folder.Path("tables"), Tables());
     CCMYK_Mapper::Instance()->SetFile(folder.Name("tables"));
 
     const auto sampled = [](Layout layout, uint64_t word) {
-        const pixels::View inks = test::Blank(Layout::Cmyka40, 1, 1);
+        const TovixPixels::View inks = test::Blank(Layout::Cmyka40, 1, 1);
         PictureSampler(test::Picture(layout, {word}), {}, {}).Sample(0, 0, 1, inks);
         return test::WordsOf(inks)[0];
     };

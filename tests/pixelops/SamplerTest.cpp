@@ -15,7 +15,7 @@
 #include <pixman.h>
 
 using namespace TovixGDI;
-using namespace pixels;
+using namespace TovixPixels;
 using namespace test;
 using enum Layout;
 

@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 using namespace TovixGDI;
-using namespace pixels;
+using namespace TovixPixels;
 using namespace test;
 
 namespace {

@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-using namespace pixels;
+using namespace TovixPixels;
 using namespace test;
 
 namespace {

@@ -7,7 +7,7 @@
 
 #include <set>
 
-using namespace pixels;
+using namespace TovixPixels;
 using namespace test;
 
 namespace {

@@ -6,7 +6,7 @@
 
 using namespace Kernel;
 using namespace test;
-using enum pixels::Layout;
+using enum TovixPixels::Layout;
 
 TEST(CopyPixels, AlphaArrivesAsItIsSeen) {
     BYTE plane     = 0x33;
@@ -18,9 +18,9 @@ TEST(CopyPixels, AlphaArrivesAsItIsSeen) {
     unused.alphaCounts                                    = false;
 
     const struct {
-        View           from;
-        pixels::Layout to;
-        uint64_t       expected;
+        View                from;
+        TovixPixels::Layout to;
+        uint64_t            expected;
     } cases[] = {
         {Picture(Rgb24, {0x030201}), Bgr32, 0xFF010203},
         {Picture(Rgb24, {0x030201}), Rgb64, 0xFFFF030002000100},
@@ -85,7 +85,7 @@ TEST(Services, ChangeBitmapsInPlace) {
     const auto  alpha = [&](const View& view) { return SetAlpha(view, 0x80, &second); };
     const struct {
         std::function<bool(const View&)> change;
-        pixels::Layout                   layout;
+        TovixPixels::Layout              layout;
         Words                            before, after;
     } cases[] = {
         {clear, Bgr32, {1, 1, 1}, {1, 0x8010FF00, 0x8010FF00}},

@@ -16,11 +16,11 @@ namespace {
 
 using namespace test;
 using namespace TovixPDF;
-using pixels::Layout;
 using testing::AllOf;
 using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
+using TovixPixels::Layout;
 
 std::vector<std::string> warnings;
 
@@ -49,7 +49,7 @@ struct Writer : testing::Test, PdfOnDisk {
         file.GetPage().Paint(true, false);
     }
 
-    void Place(const pixels::View& view, const ImageOptions& options = {}) {
+    void Place(const TovixPixels::View& view, const ImageOptions& options = {}) {
         file.GetPage().Draw(file.AddImage({view}, options).value(), T2DLtScale(200, 100));
     }
 
@@ -61,9 +61,9 @@ struct Writer : testing::Test, PdfOnDisk {
 
 // colour(x, y) as bytes, the lowest first
 template <class Function>
-pixels::View Paint(Layout layout, Function colour, CSize size = {67, 40}) {
-    const pixels::View view = TovixIMG::NewPixels({layout, size.cx, size.cy});
-    const size_t       step = RowBytes(layout, 1);
+TovixPixels::View Paint(Layout layout, Function colour, CSize size = {67, 40}) {
+    const TovixPixels::View view = TovixIMG::NewPixels({layout, size.cx, size.cy});
+    const size_t            step = RowBytes(layout, 1);
     for (int y = 0; y < view.height; ++y)
         for (int x = 0; x < view.width; ++x) {
             const uint64_t word = colour(x, y);
@@ -72,7 +72,7 @@ pixels::View Paint(Layout layout, Function colour, CSize size = {67, 40}) {
     return view;
 }
 
-pixels::View Grain(CSize size = {67, 40}) {
+TovixPixels::View Grain(CSize size = {67, 40}) {
     std::minstd_rand random;
     return Paint(
         Layout::Rgb24, [&](int x, int y) { return RGB(BYTE(3 * x), BYTE(5 * y), 100 + random() % 32); },
@@ -82,7 +82,7 @@ pixels::View Grain(CSize size = {67, 40}) {
 TEST_F(Writer, PicturesComeBackWithoutLossAtTheLeastDepth) {
     const auto chequers = [](int x, int y) { return (x / 3 + y / 5) % 2 * 0xFFFFFF; };
     const struct {
-        pixels::View              view;
+        TovixPixels::View         view;
         ImageOptions::Compression compression;
         const char*               listed; // colours, channels, bits, encoding
     } cases[] = {
@@ -113,9 +113,9 @@ TEST_F(Writer, PicturesComeBackWithoutLossAtTheLeastDepth) {
 }
 
 TEST_F(Writer, AnOriginalGoesInAsItIsUnlessItIsLarger) {
-    const pixels::View view = Grain();
-    const auto         jpeg = TovixIMG::LibJPEG::GetCodec().Encode({view});
-    const auto         png  = TovixIMG::LibPNG::GetCodec().Encode({view}, {.compression = 0});
+    const TovixPixels::View view = Grain();
+    const auto              jpeg = TovixIMG::LibJPEG::GetCodec().Encode({view});
+    const auto              png  = TovixIMG::LibPNG::GetCodec().Encode({view}, {.compression = 0});
     Begin();
     Place(view, {.original = jpeg->GetBytes()});
     Place(view, {.compression = ImageOptions::Jpeg, .quality = 10, .original = jpeg->GetBytes()});
@@ -131,8 +131,8 @@ TEST_F(Writer, AnOriginalGoesInAsItIsUnlessItIsLarger) {
 }
 
 TEST_F(Writer, EqualPicturesAreStoredOnceWhateverHoldsThem) {
-    const pixels::View grain   = Grain();
-    const pixels::View swapped = Paint(Layout::Bgr24, [&](int x, int y) {
+    const TovixPixels::View grain   = Grain();
+    const TovixPixels::View swapped = Paint(Layout::Bgr24, [&](int x, int y) {
         const BYTE* const pixel = grain.Row(y) + 3 * size_t(x);
         return RGB(pixel[2], pixel[1], pixel[0]);
     });
@@ -314,15 +314,15 @@ TEST_F(Writer, PdfXHasWhatItNeedsAndLeavesOutWhatActs) {
     EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Title: Überall.pdf"));
 
     const BYTE levels[] = {51, 102, 153};
-    WriteFile(folder.Path("older.icc"), icm::Bytes(icm::SrgbOfVersion2()));
+    WriteFile(folder.Path("older.icc"), TovixICM::Bytes(TovixICM::SrgbOfVersion2()));
     EXPECT_THAT(Transicc("-i " + folder.Path("older.icc") + " -o " + screenProfile, levels, 3, 3),
                 testing::Pointwise(testing::DoubleNear(1), {51, 102, 153}));
 
     // None of the types that came with version 4
-    for (const auto& [tag, type] : {std::pair{icm::Signature("gTRC"), "curv"},
-                                    {icm::Signature("desc"), "desc"},
-                                    {icm::Signature("cprt"), "text"}})
-        EXPECT_EQ(memcmp(icm::Tag(icm::SrgbOfVersion2(), tag).data(), type, 4), 0) << type;
+    for (const auto& [tag, type] : {std::pair{TovixICM::Signature("gTRC"), "curv"},
+                                    {TovixICM::Signature("desc"), "desc"},
+                                    {TovixICM::Signature("cprt"), "text"}})
+        EXPECT_EQ(memcmp(TovixICM::Tag(TovixICM::SrgbOfVersion2(), tag).data(), type, 4), 0) << type;
 }
 
 TEST_F(Writer, APageOfInksMixesThemAsInks) {
@@ -509,12 +509,12 @@ TEST_F(Writer, HostileListsPicturesAndProfiles) {
     EXPECT_THROW(
         file.AddField({}, u"deep", "listbox", "items " + std::string(17, '{') + std::string(17, '}')), Error);
 
-    const pixels::View view = Grain({9, 5});
+    const TovixPixels::View view = Grain({9, 5});
     for (const auto* codec : {&TovixIMG::LibPNG::GetCodec(), &TovixIMG::LibJPEG::GetCodec()})
         ForEachDamaged(codec->Encode({view})->GetBytes(), 200, [&](const std::vector<BYTE>& bytes) {
             EXPECT_TRUE(file.AddImage({view}, {.original = bytes}));
         });
-    ForEachDamaged(icm::Bytes(icm::Srgb()), 100, [&](const std::vector<BYTE>& bytes) {
+    ForEachDamaged(TovixICM::Bytes(TovixICM::Srgb()), 100, [&](const std::vector<BYTE>& bytes) {
         file.CreateVirtualFile(u"profile", bytes);
         file.LoadIccProfile(u"profile");
     });

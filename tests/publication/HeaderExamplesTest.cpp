@@ -29,7 +29,7 @@ namespace {
 constexpr CRect a4(0, 0, 595000, 842000), box(72000, 72000, 300000, 400000);
 
 // Wrong to an empty page of its size
-void ExpectDrawn(const pixels::View& page) {
+void ExpectDrawn(const TovixPixels::View& page) {
     const auto empty = MakePtr<CLtBitmap>(CSize(page.width, page.height), 24);
     empty->Clear(white);
     EXPECT_GT(WrongPixels(page, *empty), 1);

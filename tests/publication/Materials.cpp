@@ -32,8 +32,8 @@ std::string Write(const CRect& box) {
 }
 
 CPtr<CLtBitmap> MakeColours(int width, int height, double scale) {
-    const auto         colours = MakePtr<CLtBitmap>(CSize(width, height), 32);
-    const pixels::View view    = colours->GetView();
+    const auto              colours = MakePtr<CLtBitmap>(CSize(width, height), 32);
+    const TovixPixels::View view    = colours->GetView();
     for (int row = 0; row < height; ++row)
         for (int column = 0; column < width; ++column) {
             const int  x = int(column / scale), y = int(row / scale);
@@ -47,7 +47,7 @@ CPtr<CLtBitmap> MakeColours(int width, int height, double scale) {
 
 CPtr<CBitmap> MakeStripes(int width, int height) {
     const auto    stripes   = MakePtr<CLtBitmap>(width, height, 1, Kernel::ColourOrder::Bgr);
-    const RGBQUAD palette[] = {pixels::ToQuad(0), pixels::ToQuad(white)};
+    const RGBQUAD palette[] = {TovixPixels::ToQuad(0), TovixPixels::ToQuad(white)};
     stripes->SetPalette(palette, 2, 0);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width / 8; ++x)
@@ -55,9 +55,9 @@ CPtr<CBitmap> MakeStripes(int width, int height) {
     return stripes;
 }
 
-CPtr<CBitmap> MakeInkPicture(const pixels::View& colours, bool alpha) {
-    const auto         picture = MakePtr<CCMYKBitmap>(colours.width, colours.height, alpha ? 40 : 32);
-    const pixels::View view    = picture->GetView();
+CPtr<CBitmap> MakeInkPicture(const TovixPixels::View& colours, bool alpha) {
+    const auto              picture = MakePtr<CCMYKBitmap>(colours.width, colours.height, alpha ? 40 : 32);
+    const TovixPixels::View view    = picture->GetView();
     for (int y = 0; y < view.height; ++y)
         for (int x = 0; x < view.width; ++x) {
             BYTE* const       pixel = view.Row(y) + x * (alpha ? 5 : 4);
@@ -70,7 +70,7 @@ CPtr<CBitmap> MakeInkPicture(const pixels::View& colours, bool alpha) {
     return picture;
 }
 
-CPtr<CBitmap> MakeOpaquePicture(const std::string& layout, const pixels::View& colours) {
+CPtr<CBitmap> MakeOpaquePicture(const std::string& layout, const TovixPixels::View& colours) {
     static const std::map<std::string, int> depths = {
         {"grey", 8}, {"palette", 8}, {"palette key", 8}, {"16 bits", 16}, {"48 bits", 48}};
     const auto depth = depths.find(layout);
@@ -85,7 +85,7 @@ CPtr<CBitmap> MakeOpaquePicture(const std::string& layout, const pixels::View& c
     if (layout != "grey") {
         RGBQUAD palette[256];
         for (int i = 0; i < 256; ++i)
-            palette[i] = pixels::ToQuad(i == 255 ? keyColour : RGB(i, 255 - i, 160));
+            palette[i] = TovixPixels::ToQuad(i == 255 ? keyColour : RGB(i, 255 - i, 160));
         picture->SetPalette(palette, 256, 0);
     }
     for (int y = 0; y < colours.height; ++y)
@@ -233,9 +233,9 @@ std::shared_ptr<CMetafile> MakeClipArt() {
     CBrush     first(gold), second(teal);
     dc->SelectObject(&outline);
     dc->SelectObject(&first);
-    dc->Draw(gdi::MakeRoundBox(CRect(200, 200, 3000, 2600), {1200, 1200}), true, true);
+    dc->Draw(TovixDC::MakeRoundBox(CRect(200, 200, 3000, 2600), {1200, 1200}), true, true);
     dc->SelectObject(&second);
-    dc->Draw(gdi::MakeBox(CRect(1500, 1800, 3800, 3800)), true, true);
+    dc->Draw(TovixDC::MakeBox(CRect(1500, 1800, 3800, 3800)), true, true);
     Require(art->CloseDC(std::move(dc)), "the clip art could not be recorded");
     return art;
 }

@@ -54,7 +54,7 @@ constexpr Sample samples[] = {{"red", false, RGB(200, 30, 40)},
 CPtr<CBitmap> MakePicture(const Sample& sample) {
     const CPtr<CBitmap> picture =
         sample.isInk ? CPtr<CBitmap>(MakePtr<CCMYKBitmap>(8, 8, 32)) : MakePtr<CLtBitmap>(CSize(8, 8), 24);
-    const pixels::View view = picture->GetView();
+    const TovixPixels::View view = picture->GetView();
     for (int y = 0; y < 8; ++y)
         for (int x = 0; x < 8; ++x)
             for (int i = 0; i < (sample.isInk ? 4 : 3); ++i)
@@ -205,13 +205,13 @@ using Read = std::function<Levels(int x, int y)>;
 
 Read FromBitmap(CPtr<const CBitmap> bitmap) {
     return [=](int x, int y) -> Levels {
-        const pixels::View view = bitmap->GetView();
+        const TovixPixels::View view = bitmap->GetView();
         if (bitmap->IsCMYK()) {
             const BYTE* const pixel = view.Row(y) + RowBytes(view.layout, x);
             return {pixel[0], pixel[1], pixel[2], pixel[3]};
         }
-        pixels::Colour32 colour;
-        pixels::ReadAsSeen(view, x, y, 1, &colour);
+        TovixPixels::Colour32 colour;
+        TovixPixels::ReadAsSeen(view, x, y, 1, &colour);
         return {RedOf(colour), GreenOf(colour), BlueOf(colour)};
     };
 }

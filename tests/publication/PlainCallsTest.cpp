@@ -203,12 +203,13 @@ void Frame(cairo_t* c, COLORREF centre) {
 }
 
 // With the darkness of a picture for opacity
-void FillThrough(cairo_t* c, const pixels::View& picture, COLORREF colour, double opacity) {
+void FillThrough(cairo_t* c, const TovixPixels::View& picture, COLORREF colour, double opacity) {
     for (int y = 0; y < height; ++y) {
-        pixels::Colour32 row[width];
-        pixels::ReadAsSeen(picture, 0, y, width, row);
+        TovixPixels::Colour32 row[width];
+        TovixPixels::ReadAsSeen(picture, 0, y, width, row);
         for (int x = 0; x < width; ++x)
-            FillBox(c, colour, x, y, x + 1, y + 1, opacity * (255 - int(pixels::Channel(row[x], 0))) / 255.);
+            FillBox(c, colour, x, y, x + 1, y + 1,
+                    opacity * (255 - int(TovixPixels::Channel(row[x], 0))) / 255.);
     }
 }
 
@@ -582,7 +583,7 @@ const PlainCall pictures[] = {
          CPen      none(PS_NULL, 0, black);
          dc->SelectObject(&brush);
          dc->SelectObject(&none);
-         dc->Draw(gdi::MakeBox(CRect(0, 0, 400, 500)), true, true);
+         dc->Draw(TovixDC::MakeBox(CRect(0, 0, 400, 500)), true, true);
          picture.CloseDC(std::move(dc));
          page.PlayMetaFile(&picture, box);
      },
@@ -742,9 +743,9 @@ const PlainCall pictures[] = {
          CBrush    first(red), second(green);
          dc->SelectObject(&none);
          dc->SelectObject(&first);
-         dc->Draw(gdi::MakeBox(CRect(0, 0, 400, 500)), true, true);
+         dc->Draw(TovixDC::MakeBox(CRect(0, 0, 400, 500)), true, true);
          dc->SelectObject(&second);
-         dc->Draw(gdi::MakeBox(CRect(400, 0, 800, 500)), true, true);
+         dc->Draw(TovixDC::MakeBox(CRect(400, 0, 800, 500)), true, true);
          picture.CloseDC(std::move(dc));
 
          CColourMapper    colours;
@@ -1494,9 +1495,9 @@ const PlainCall modes[] = {
 // ---- The trial
 
 CPtr<CLtBitmap> ByCairo(void (*draw)(cairo_t*)) {
-    const auto             page = MakePtr<CLtBitmap>(CSize(width, height), 32);
-    const pixels::View     view = page->GetView();
-    cairo_surface_t* const surface =
+    const auto              page = MakePtr<CLtBitmap>(CSize(width, height), 32);
+    const TovixPixels::View view = page->GetView();
+    cairo_surface_t* const  surface =
         cairo_image_surface_create_for_data(view.bits, CAIRO_FORMAT_RGB24, width, height, int(view.pitch));
     cairo_t* const c = cairo_create(surface);
     Colour(c, white);
@@ -1537,17 +1538,17 @@ CPtr<CBitmap> ThroughTree(void (*draw)(Target&)) {
 }
 
 // Pixels that are off by more than 64 levels; edges of other shape have many.
-int CountFarOff(const pixels::View& got, const pixels::View& wanted) {
+int CountFarOff(const TovixPixels::View& got, const TovixPixels::View& wanted) {
     int count = 0;
     for (int y = 0; y < height; ++y) {
-        pixels::Colour32 ours[width], theirs[width];
-        pixels::ReadAsSeen(got, 0, y, width, ours);
-        pixels::ReadAsSeen(wanted, 0, y, width, theirs);
+        TovixPixels::Colour32 ours[width], theirs[width];
+        TovixPixels::ReadAsSeen(got, 0, y, width, ours);
+        TovixPixels::ReadAsSeen(wanted, 0, y, width, theirs);
         for (int x = 0; x < width; ++x) {
             bool far = false;
             for (int channel = 0; channel < 3; ++channel)
-                far |= std::abs(int(pixels::Channel(ours[x], channel)) -
-                                int(pixels::Channel(theirs[x], channel))) > 64;
+                far |= std::abs(int(TovixPixels::Channel(ours[x], channel)) -
+                                int(TovixPixels::Channel(theirs[x], channel))) > 64;
             count += far;
         }
     }

@@ -30,7 +30,7 @@ public:
     explicit Proof(int number, RC_ColourOrder order = RC_ColourOrder::Bgr)
         : page(number), wanted(DrawIntoBitmap(page, order)) {}
 
-    void Expect(const pixels::View& got, const std::string& way, Limit limit,
+    void Expect(const TovixPixels::View& got, const std::string& way, Limit limit,
                 const std::vector<Loss>& losses = {}) const {
         const std::string name = FormatA("publication-%s-%d", way, page.number);
         Show(*Cut(got, CRect(0, 0, got.width, got.height)), name); // without alpha
@@ -62,7 +62,7 @@ public:
     CPtr<CBitmap> wanted;
 
 private:
-    static CPtr<CLtBitmap> Cut(const pixels::View& view, const CRect& box) {
+    static CPtr<CLtBitmap> Cut(const TovixPixels::View& view, const CRect& box) {
         const auto part = MakePtr<CLtBitmap>(box.Size(), 24);
         Kernel::CopyPixels(*part, view, &box);
         return part;

@@ -89,7 +89,7 @@ Picture ToFilms(const Level& level, int count = 4) {
     return films;
 }
 
-Picture ToFilms(const pixels::View& inks) {
+Picture ToFilms(const TovixPixels::View& inks) {
     return ToFilms([&](int ink, int x, int y) { return BYTE(255 - inks.Row(y)[4 * x + ink]); });
 }
 
@@ -176,8 +176,8 @@ CPtr<BitmapRenderTarget> MakeTarget(bool inks) {
 }
 
 Picture AsFilms(const Picture& bitmap) {
-    const pixels::View view  = *bitmap;
-    const int          bytes = pixels::Describe(view.layout).bitsPerPixel / 8;
+    const TovixPixels::View view  = *bitmap;
+    const int               bytes = TovixPixels::Describe(view.layout).bitsPerPixel / 8;
     return ToFilms([&](int ink, int x, int y) { return BYTE(255 - view.Row(y)[bytes * x + ink]); });
 }
 
@@ -308,7 +308,7 @@ struct File : TempFolder {
         }
         return ToFilms(
             [&](int plate, int x, int y) {
-                const pixels::View view = plates[plate];
+                const TovixPixels::View view = plates[plate];
                 return view.IsEmpty() ? BYTE(255) : view.Row(y)[x];
             },
             plateCount);
@@ -439,8 +439,9 @@ Output WindowsMetafile(bool enhanced) {
     return [=](Page& page) -> Picture {
         constexpr int   windowDpi = 10 * dpi;
         constexpr CRect window(0, 0, 10 * side, 10 * side);
-        const int       frame     = MulDiv(Page::points, 2540, 72);
-        const auto      recording = enhanced ? gdi::RecordEmf({0, 0, frame, frame}) : gdi::RecordWmf(window);
+        const int       frame = MulDiv(Page::points, 2540, 72);
+        const auto      recording =
+            enhanced ? TovixDC::RecordEmf({0, 0, frame, frame}) : TovixDC::RecordWmf(window);
         CWindowsMetaFileRC context(enhanced);
         Require(context.InitOnDC(recording.get(), window, windowDpi, dpi, paper), "no metafile");
         if (const int pixels = MulDiv(Page::points, recording->GetDeviceCaps(LOGPIXELSX), 72); enhanced)
@@ -451,10 +452,11 @@ Output WindowsMetafile(bool enhanced) {
         const auto played = MakePtr<CLtBitmap>(onDevice.Size(), 24);
         played->Clear(white);
         CDC& dc = *played->GetBitmapDC();
-        Require(enhanced
-                    ? gdi::Play(gdi::OpenEmf(gdi::Bits(gdi::FinishEmf(*recording))), onDevice, dc)
-                    : gdi::Play(gdi::OpenWmf(gdi::Bits(gdi::FinishWmf(*recording), true, &window, windowDpi)),
-                                onDevice, dc),
+        Require(enhanced ? TovixDC::Play(TovixDC::OpenEmf(TovixDC::Bits(TovixDC::FinishEmf(*recording))),
+                                         onDevice, dc)
+                         : TovixDC::Play(TovixDC::OpenWmf(TovixDC::Bits(TovixDC::FinishWmf(*recording), true,
+                                                                        &window, windowDpi)),
+                                         onDevice, dc),
                 "the metafile does not play");
         return played;
     };

@@ -87,7 +87,7 @@ TEST_F(WaysOut, WindowsMetafile) {
         constexpr int finer = 2;
         CLtBitmap     large(CSize(finer * onScreen.right, finer * onScreen.bottom), 24);
         large.Clear(white);
-        ASSERT_TRUE(gdi::Play(gdi::OpenWmf(bytes), large.GetClipRect(), *large.GetBitmapDC()));
+        ASSERT_TRUE(TovixDC::Play(TovixDC::OpenWmf(bytes), large.GetClipRect(), *large.GetBitmapDC()));
         proof.Expect(*ScaledDown(large, finer), "wmf", hardEdges);
     }
 }
@@ -116,7 +116,7 @@ TEST_F(WaysOut, OwnMetafileSavedAndLoaded) {
 // ---- In inks
 
 // As a film shows it: black for full ink
-CPtr<CLtBitmap> GetPlate(const pixels::View& inks, int ink, CPoint from = {}) {
+CPtr<CLtBitmap> GetPlate(const TovixPixels::View& inks, int ink, CPoint from = {}) {
     const auto plate = MakePtr<CLtBitmap>(onScreen.Size(), 24);
     for (int y = 0; y < onScreen.bottom; ++y) {
         BYTE* const       to  = plate->GetView().Row(y);

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <cstring>
 
-using pixels::Layout;
+using TovixPixels::Layout;
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include <agg_span_interpolator_linear.h>
 #include <gtest/gtest.h>
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -158,7 +158,8 @@ TEST(SampleFilters, EveryLayoutLooksAsItsCopyIn32Bits) {
             source.transparentIndex = 1;
         const View copy = test::Blank(Layout::Rgb32, source.width, source.height);
         for (int y = 0; y < copy.height; ++y)
-            pixels::ReadAsSeen(source, 0, y, copy.width, reinterpret_cast<pixels::Colour32*>(copy.Row(y)));
+            TovixPixels::ReadAsSeen(source, 0, y, copy.width,
+                                    reinterpret_cast<TovixPixels::Colour32*>(copy.Row(y)));
         ForEachRule([&](SampleRule rule) {
             EXPECT_EQ(Seen(source, walks[1], rule), Seen(copy, walks[1], rule)) << int(layout);
         });

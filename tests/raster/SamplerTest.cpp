@@ -6,7 +6,7 @@
 
 #include <cmath>
 
-using pixels::Layout;
+using TovixPixels::Layout;
 
 namespace {
 
@@ -14,7 +14,7 @@ struct Walk {
     double u, v, du, dv;
 };
 
-std::vector<BYTE> Sampled(const pixels::View& source, const Walk& walk, int count, bool smooth = true) {
+std::vector<BYTE> Sampled(const TovixPixels::View& source, const Walk& walk, int count, bool smooth = true) {
     std::vector<BYTE> out(size_t(count) * GetSampleSize(source.layout));
     SampleRow(source, ToSamplePosition(walk.u), ToSamplePosition(walk.v), ToSamplePosition(walk.du),
               ToSamplePosition(walk.dv), count, smooth, out.data());

@@ -9,11 +9,11 @@
 // A picture whose memory ends with its last pixel, so that a sanitizer sees every read beyond it
 struct Picture {
     std::vector<BYTE> bytes;
-    pixels::View      view;
+    TovixPixels::View view;
     int               size; // of a pixel
 
-    Picture(pixels::Layout layout, int width, int height, BYTE fill = 0)
-        : size(pixels::Describe(layout).bitsPerPixel / 8) {
+    Picture(TovixPixels::Layout layout, int width, int height, BYTE fill = 0)
+        : size(TovixPixels::Describe(layout).bitsPerPixel / 8) {
         bytes.assign(size_t(width) * height * size, fill);
         view = {layout, width, height, bytes.data(), ptrdiff_t(width) * size};
     }
@@ -21,7 +21,7 @@ struct Picture {
 
     BYTE* At(int x, int y) const { return view.Row(y) + x * size; }
 
-    static Picture Noise(pixels::Layout layout, int width, int height) {
+    static Picture Noise(TovixPixels::Layout layout, int width, int height) {
         Picture      picture(layout, width, height);
         std::mt19937 random(7);
         std::ranges::generate(picture.bytes, [&] { return BYTE(random()); });

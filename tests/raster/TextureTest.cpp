@@ -9,7 +9,7 @@
 #include <numeric>
 
 using namespace Texture;
-using pixels::Layout;
+using TovixPixels::Layout;
 
 namespace {
 

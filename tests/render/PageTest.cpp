@@ -70,8 +70,8 @@ public:
 private:
     template <class Function>
     void ForEachLevel(const CRect& area, Function function) const {
-        const pixels::View view = GetBitmap()->GetView();
-        const bool         inks = IsCMYK();
+        const TovixPixels::View view = GetBitmap()->GetView();
+        const bool              inks = IsCMYK();
         for (int y = area.top; y < area.bottom; ++y)
             for (int x = area.left; x < area.right; ++x)
                 function(CPoint(x, y), inks ? view.Row(y)[4 * x + 3] : 255 - view.Row(y)[4 * x + 1]);
@@ -302,7 +302,7 @@ TEST_P(OnPages, WhatCannotBeShownIsAHollowCrossedBox) {
     const CBrushSession brush(&page, &page.black, nullptr);
     page.DrawBitmap(nullptr, At({20, 20, 280, 180}),
                     u"C:\\Documents\\Holidays\\The beach on the twelfth day.png");
-    page.PlayMetaFile(std::make_shared<const gdi::Emf>(), At({320, 20, 580, 180}));
+    page.PlayMetaFile(std::make_shared<const TovixDC::Emf>(), At({320, 20, 580, 180}));
     {
         const CTransformSession turned(&page, T2DLtRotate(2000) + T2DLtTranslate(150 * px, 280 * px));
         page.DrawPictureBox(At({0, 0, 200, 100}), u"turned.png", true);

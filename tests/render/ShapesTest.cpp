@@ -135,7 +135,7 @@ TEST(ObjectCount, EveryCallOfTheHostIsOneObjectWhateverItIsMadeOf) {
         [&](Recorder& on) { on.TextOutW(box, u"a text of several lines in a box", TextAlign::WordWrap); },
         [&](Recorder& on) { on.DrawBitmapWithMask(nullptr, box, nullptr); },
         [&](Recorder& on) { on.DrawBitmapResource(&missing, box); },
-        [&](Recorder& on) { on.PlayMetaFile(std::make_shared<const gdi::Emf>(), box); }};
+        [&](Recorder& on) { on.PlayMetaFile(std::make_shared<const TovixDC::Emf>(), box); }};
 
     for (const bool vector : {false, true})
         for (DWORD limit = 0; limit <= std::size(objects); ++limit) {
@@ -279,7 +279,7 @@ TEST(Pictures, WithoutAPlayerAMetafileIsABoxInsideItsClipArea) {
     Recorder            context;
     context.vector = true;
     context.PushWorldTransform(T2DLtScale(2));
-    context.PlayMetaFile(std::make_shared<const gdi::Wmf>(), {0, 0, 5000, 4000});
+    context.PlayMetaFile(std::make_shared<const TovixDC::Wmf>(), {0, 0, 5000, 4000});
     ASSERT_THAT(context.Kinds(), ElementsAre("fill", "fill", "line", "line"));
     EXPECT_EQ(context.calls[0].shape.GetBBox(), CRect(500, 500, 4500, 3500));
 }

@@ -12,8 +12,9 @@ namespace {
 // A small bitmap with a device context
 class Sheet {
 public:
-    explicit Sheet(COLORREF paper = RGB(255, 255, 255), pixels::Layout layout = pixels::Layout::Bgr32)
-        : store(pixels::PixelStore::Make(40, 40, layout)), dc(store) {
+    explicit Sheet(COLORREF            paper  = RGB(255, 255, 255),
+                   TovixPixels::Layout layout = TovixPixels::Layout::Bgr32)
+        : store(TovixPixels::PixelStore::Make(40, 40, layout)), dc(store) {
         Kernel::ClearImage(*store, paper);
         blank = Level(0, 0);
     }
@@ -91,7 +92,7 @@ TEST(Surface, WhatIsDrawnTwiceInXorIsGone) {
         Sheet     sheet;
         CDeviceRC context(&sheet.dc);
         context.SetViewTransform(T2DLtScale(0.1));
-        const gdi::State before = sheet.dc.State();
+        const TovixDC::State before = sheet.dc.State();
         {
             CPen                    pen(PS_SOLID, 1, RGB(0, 0, 0));
             CBrush                  brush(RGB(90, 90, 90));
@@ -117,7 +118,7 @@ public:
     CDC* GetAlphaBitmapDC() override { return &alpha.dc; }
     bool GetDrawDeviceToAlpha() const override { return true; }
 
-    Sheet colour, alpha{RGB(0, 0, 0), pixels::Layout::Grey8};
+    Sheet colour, alpha{RGB(0, 0, 0), TovixPixels::Layout::Grey8};
 };
 
 TEST(Surface, EveryPrimitiveWaitsForQueuedDrawingAndReachesTheAlphaPlane) {

@@ -180,17 +180,17 @@ TEST_F(Writing, TheRenderContextMeasuresOnlyWithADeviceContext) {
 
 class DeviceText : public testing::Test {
 protected:
-    struct Runs : gdi::Sink {
-        bool Shape(const gdi::State&, const T2DPolyDblCurve&, bool, bool) override { return true; }
-        bool Picture(const gdi::State&, const gdi::Image&) override { return true; }
-        bool Text(const gdi::State& state, const gdi::TextRun& run) override {
+    struct Runs : TovixDC::Sink {
+        bool Shape(const TovixDC::State&, const T2DPolyDblCurve&, bool, bool) override { return true; }
+        bool Picture(const TovixDC::State&, const TovixDC::Image&) override { return true; }
+        bool Text(const TovixDC::State& state, const TovixDC::TextRun& run) override {
             font = *state.font;
             last = run;
             return true;
         }
 
-        LOGFONTW     font;
-        gdi::TextRun last;
+        LOGFONTW         font;
+        TovixDC::TextRun last;
     };
 
     const Runs& Draw(const T2DLtGeneral& transform, const CString& text, const CDWordArray& advances,
@@ -208,7 +208,7 @@ protected:
         return runs;
     }
 
-    CDC                    dc{std::make_unique<Runs>(), gdi::Caps()};
+    CDC                    dc{std::make_unique<Runs>(), TovixDC::Caps()};
     std::shared_ptr<CFont> cache;
 };
 

@@ -34,8 +34,8 @@ TEST(RenderTarget, TakesRgbaAndCmykaBitmapsOnly) {
         {Kernel::MakePtr<CMemoryBitmap>(8, 8, 8, Order::Grey), BitmapRenderPixelFormat::Grey, 3},
     };
     for (const auto& [bitmap, format, result] : cases) {
-        Target             target;
-        const pixels::View former = target.View();
+        Target                  target;
+        const TovixPixels::View former = target.View();
         bitmap->Clear(0x808080);
         const auto before = bitmap->Clone();
         EXPECT_EQ(target.Attach(bitmap, Alpha), result);

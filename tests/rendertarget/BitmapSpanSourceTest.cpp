@@ -9,9 +9,9 @@
 #include <gtest/gtest.h>
 
 using namespace TovixGDI;
-using pixels::Layout;
-using pixels::View;
 using test::Words;
+using TovixPixels::Layout;
+using TovixPixels::View;
 using Mode        = BitmapFillExtendMode;
 namespace Quality = RenderTargetBitmapQuality;
 

@@ -21,7 +21,7 @@
 
 using namespace test;
 using Kernel::CPtr, Kernel::MakePtr;
-using pixels::View;
+using TovixPixels::View;
 
 namespace {
 
@@ -46,8 +46,8 @@ public:
         way.onTarget(target);
     }
 
-    pixels::View OfContext() const { return context.GetBitmap()->GetView(); }
-    pixels::View OfTarget() const { return target.View(); }
+    TovixPixels::View OfContext() const { return context.GetBitmap()->GetView(); }
+    TovixPixels::View OfTarget() const { return target.View(); }
 
     // Per cent of the pixels that differ by more than so many levels
     double Differ(int levels) const {
@@ -149,7 +149,7 @@ TEST(BothRoads, AGradientFollowsTheCurvesOfItsStops) {
 TEST(BothRoads, AReducedPictureIsAveraged) {
     const auto striped = [](int bits, Kernel::ColourOrder::Type order) {
         const auto picture = MakePtr<CLtBitmap>(600, 600, bits, order);
-        const View lines   = Blank(pixels::Layout::Grey8, 600, 600);
+        const View lines   = Blank(TovixPixels::Layout::Grey8, 600, 600);
         for (int y = 0; y < 600; ++y)
             for (int x = 0; x < 600; ++x)
                 lines.Row(y)[x] = (x + y) % 2 ? 255 : 0;
@@ -165,7 +165,7 @@ TEST(BothRoads, AReducedPictureIsAveraged) {
                                             T2DLtScale(unitsPerPixel / reduction) + T2DLtRotate(turn) +
                                             T2DLtTranslate(10000, 10000);
                 const CRect whole(0, 0, 600, 600);
-                const auto  greys = [&](const pixels::View& page) {
+                const auto  greys = [&](const TovixPixels::View& page) {
                     int darkest = 255, lightest = 0;
                     for (int y = 95; y < 105; ++y)
                         for (int x = 95; x < 105; ++x) {
@@ -201,7 +201,7 @@ TEST(BothRoads, AReducedPictureIsAveraged) {
 
 TEST(BothRoads, AReducedPictureThatFillsAShapeIsAveraged) {
     const auto picture = MakePtr<CLtBitmap>(CSize(860, 860), 24);
-    const View lines   = Blank(pixels::Layout::Grey8, 860, 860);
+    const View lines   = Blank(TovixPixels::Layout::Grey8, 860, 860);
     for (int y = 0; y < 860; ++y)
         for (int x = 0; x < 860; ++x)
             lines.Row(y)[x] = x % 2 ? 255 : 0;
@@ -255,11 +255,13 @@ struct PixelPages {
         context.Clear(0xFFFFFFFF);
     }
 
-    std::array<pixels::View, 2> GetViews() const { return {context.GetBitmap()->GetView(), target.View()}; }
+    std::array<TovixPixels::View, 2> GetViews() const {
+        return {context.GetBitmap()->GetView(), target.View()};
+    }
 };
 
 // In pixels that are wholly black
-double CountBlack(const pixels::View& view, const CRect& area) {
+double CountBlack(const TovixPixels::View& view, const CRect& area) {
     double sum = 0;
     for (int y = area.top; y < area.bottom; ++y)
         for (int x = area.left; x < area.right; ++x)
@@ -283,9 +285,9 @@ TEST(BothRoads, CirclesAreRoundOnAPageInPixels) {
         }
         discs.target.DrawEllipse(box, &black, nullptr, 0, 36000);
         rings.target.DrawEllipse(box, nullptr, &line, 0, 36000);
-        for (const pixels::View& view : discs.GetViews())
+        for (const TovixPixels::View& view : discs.GetViews())
             EXPECT_NEAR(CountBlack(view, page) / (circle * radius / 2), 1, 0.03) << radius;
-        for (const pixels::View& view : rings.GetViews())
+        for (const TovixPixels::View& view : rings.GetViews())
             EXPECT_NEAR(CountBlack(view, page) / (circle * 6), 1, 0.03) << radius;
     }
 }
@@ -308,7 +310,7 @@ TEST(BothRoads, AnOpenCurveTakesNothingFromAClosedOne) {
         const CPenSession   pen(&pages.context, blue);
         pages.context.PolyCurve(shape);
         pages.target.DrawPolyCurve(&shape, &yellow, &blue);
-        for (const pixels::View& view : pages.GetViews()) {
+        for (const TovixPixels::View& view : pages.GetViews()) {
             const auto redAt = [&](int x, int y) { return int(view.Row(y)[4 * x + 2]); };
             EXPECT_EQ(view.Row(30)[4 * 30], 0) << "filled";
             EXPECT_EQ(redAt(8, 8), 0) << "the corner where it starts and ends";
@@ -330,7 +332,7 @@ TEST(BothRoads, AWideLineEndsAcrossItsCurve) {
         pages.context.Curve(curve);
     }
     pages.target.DrawCurve(curve, nullptr, &line);
-    for (const pixels::View& view : pages.GetViews())
+    for (const TovixPixels::View& view : pages.GetViews())
         for (const int y : {62, 77}) {
             EXPECT_NEAR(CountBlack(view, CRect(10, y, 25, y + 1)), 5, 0.2);
             EXPECT_NEAR(CountBlack(view, CRect(75, 100 - y, 90, 101 - y)), 5, 0.2);

@@ -33,8 +33,8 @@ Kernel::CPtr<Kind> Make(const Stops& stops, Controls... controls) {
 
 const Stops blackToWhite{{0, 0}, {0xFFFFFF, 10000}};
 
-pixels::View Drawn(const CFill* fill, const CFill* transparency = nullptr,
-                   BitmapRenderPixelFormat::Type format = Rgba) {
+TovixPixels::View Drawn(const CFill* fill, const CFill* transparency = nullptr,
+                        BitmapRenderPixelFormat::Type format = Rgba) {
     Target target({64, 64}, format);
     target.Clear(Translucent(0, 0));
     target.PaintAll(CGDIBrush(fill, transparency));

@@ -12,8 +12,8 @@ struct Lettering : Target {
         SetWorldTransform(world);
     }
 
-    pixels::View Write(CPoint at, const CGDIBrush& brush = {}, const CDWordArray* widths = nullptr,
-                       const CGDIPen* pen = nullptr) {
+    TovixPixels::View Write(CPoint at, const CGDIBrush& brush = {}, const CDWordArray* widths = nullptr,
+                            const CGDIPen* pen = nullptr) {
         const CGDIFont font(u"Liberation Sans", -250);
         DrawTextPos(at, u"HOw", {}, &brush, pen, &font, widths, 0, false);
         return View();

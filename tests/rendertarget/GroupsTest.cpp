@@ -12,7 +12,7 @@ using Options = RenderTargetTransparencyGroupOptions;
 namespace {
 
 // Colours as far as they show
-int VisibleDistance(const pixels::View& a, const pixels::View& b) {
+int VisibleDistance(const TovixPixels::View& a, const TovixPixels::View& b) {
     int most = 0;
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x) {

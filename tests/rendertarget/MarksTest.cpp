@@ -22,7 +22,7 @@ TEST(TargetMarks, AreThoseOfAgg) {
     const auto   anywhere = [&] { return int(random() % 100) - 20; };
     for (int round = 0; round < 300; ++round) {
         Target                                   ours({60, 60}), theirs({60, 60});
-        const pixels::View                       view = theirs.View();
+        const TovixPixels::View                  view = theirs.View();
         agg::rendering_buffer                    rows(view.bits, 60, 60, int(view.pitch));
         agg::pixfmt_bgra32                       format(rows);
         agg::renderer_base                       base(format);
@@ -122,8 +122,8 @@ TEST(DeviceTarget, MarksReachThePixelsOfTheAttachedBitmapOnly) {
     ASSERT_EQ(target.Create({20, 20}), 0);
     EXPECT_EQ(target.Attach(target.GetBitmap(), Alpha), 1);
 
-    const pixels::View view = target.GetBitmap()->GetView();
-    const CGDIBrush    red(RGB(255, 0, 0));
+    const TovixPixels::View view = target.GetBitmap()->GetView();
+    const CGDIBrush         red(RGB(255, 0, 0));
     target.SetViewTransform(T2DLtScale(0.1));
     target.DrawRectangle({0, 0, 200, 200}, &red, nullptr);
     target.DeviceSetROP2(R2_XORPEN);

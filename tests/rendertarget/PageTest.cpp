@@ -38,7 +38,7 @@ TEST(TargetPage, AgreesWithCairoInInks) {
     std::ranges::fill(scene.picture.pixels, 0xFF305090);
     page::TargetRoad ours(scene, test::Cmyka);
     Draw(ours);
-    const Plane inks(ours.GetPixels(), {}), light(inks.rect, pixels::Layout::Bgr32);
+    const Plane inks(ours.GetPixels(), {}), light(inks.rect, TovixPixels::Layout::Bgr32);
 
     const std::vector<BYTE> edges = FindEdges(scene);
     for (int firstInk = 0; firstInk < 2; ++firstInk) {

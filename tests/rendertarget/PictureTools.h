@@ -9,14 +9,15 @@
 namespace test {
 
 // A bitmap with the same pixels. Without a palette.
-inline Kernel::CPtr<TovixGDI::CBitmap> BitmapOf(const pixels::View& view) {
+inline Kernel::CPtr<TovixGDI::CBitmap> BitmapOf(const TovixPixels::View& view) {
     const auto bitmap = Kernel::MakePtr<TovixGDI::CMemoryBitmap>(
         view.width, view.height, Describe(view.layout).bitsPerPixel, GetColourOrder(view.layout));
     Kernel::CopyPixels(*bitmap, view);
     return bitmap;
 }
 
-inline Kernel::CPtr<TovixGDI::CBitmap> BitmapOf(pixels::Layout layout, const Words& words, int rows = 1) {
+inline Kernel::CPtr<TovixGDI::CBitmap> BitmapOf(TovixPixels::Layout layout, const Words& words,
+                                                int rows = 1) {
     return BitmapOf(Picture(layout, words, rows));
 }
 
@@ -24,12 +25,13 @@ inline Kernel::CPtr<TovixGDI::CBitmap> BitmapOf(pixels::Layout layout, const Wor
 class Sheet : public TovixGDI::BitmapRenderTarget {
 public:
     Sheet(int width, int height, bool inks = false) {
-        Attach(BitmapOf(Blank(inks ? pixels::Layout::Cmyka40 : pixels::Layout::Bgr32, width, height)),
-               TovixGDI::BitmapRenderBlendFormat::Alpha);
+        Attach(
+            BitmapOf(Blank(inks ? TovixPixels::Layout::Cmyka40 : TovixPixels::Layout::Bgr32, width, height)),
+            TovixGDI::BitmapRenderBlendFormat::Alpha);
     }
 
-    pixels::View GetView() { return GetBitmap()->GetView(); }
-    Words        GetWords() { return WordsOf(GetView()); } // 0xAARRGGBB or 0xAAKKYYMMCC
+    TovixPixels::View GetView() { return GetBitmap()->GetView(); }
+    Words             GetWords() { return WordsOf(GetView()); } // 0xAARRGGBB or 0xAAKKYYMMCC
 
     using BitmapRenderTarget::RasterizeBitmap;
 };

@@ -18,11 +18,11 @@
 using namespace TovixGDI;
 using Kernel::CPtr;
 using Kernel::MakePtr;
-using pixels::Layout;
-using pixels::View;
 using test::BitmapOf;
 using test::Sheet;
 using test::Words;
+using TovixPixels::Layout;
+using TovixPixels::View;
 namespace Quality = RenderTargetBitmapQuality;
 
 namespace {

@@ -95,7 +95,7 @@ TEST(TargetLines, EveryKindDrawsWithEveryJoinCapAndEnd) {
             target.DrawPolyPolyline(path, {int(path.size())}, &pen);
 
             ASSERT_GT(expected.GetInkedArea(), 100);
-            const pixels::View view = target.View();
+            const TovixPixels::View view = target.View();
             for (int y = 0; y < 70; ++y)
                 for (int x = 0; x < 150; ++x)
                     ASSERT_NEAR(255 - view.Row(y)[4 * x], expected.At(x, y), 2) << kind << ' ' << variant;

@@ -20,16 +20,16 @@ using Pixel = std::vector<int>; // as it is stored: blue, green, red or the four
 
 inline const Pixel white{255, 255, 255, 255}, black{0, 0, 0, 255};
 
-inline Pixel PixelOf(const pixels::View& view, int x, int y) {
+inline Pixel PixelOf(const TovixPixels::View& view, int x, int y) {
     const Plane plane(view, {});
     return {plane.At(x, y), plane.At(x + 1, y)};
 }
 
 // The greatest difference of any byte
-inline int Distance(const pixels::View& a, const pixels::View& b) {
+inline int Distance(const TovixPixels::View& a, const TovixPixels::View& b) {
     int most = 0;
     for (int y = 0; y < a.height; ++y)
-        for (int i = 0; i < pixels::RowBytes(a.layout, a.width); ++i)
+        for (int i = 0; i < TovixPixels::RowBytes(a.layout, a.width); ++i)
             most = std::max(most, std::abs(a.Row(y)[i] - b.Row(y)[i]));
     return most;
 }
@@ -54,16 +54,16 @@ struct Target : BitmapRenderTarget {
         Clear(CRGBColour(0xFFFFFF));
     }
 
-    pixels::View View() const { return GetBitmap()->GetView(); }
-    Pixel        At(int x, int y) const { return PixelOf(View(), x, y); }
+    TovixPixels::View View() const { return GetBitmap()->GetView(); }
+    Pixel             At(int x, int y) const { return PixelOf(View(), x, y); }
 
     void Paint(const CRect& rect, const CGDIBrush& brush = {}) { DrawRectangle(rect, &brush, nullptr); }
     void PaintAll(const CGDIBrush& brush = {}) { Paint(GetVisibleArea().value(), brush); }
 
     // Of black on a white RGBA page, in pixels
     double GetInkedArea() const {
-        const pixels::View view = View();
-        double             area = 0;
+        const TovixPixels::View view = View();
+        double                  area = 0;
         for (int y = 0; y < view.height; ++y)
             for (int x = 0; x < view.width; ++x)
                 area += 1 - view.Row(y)[4 * x] / 255.0;

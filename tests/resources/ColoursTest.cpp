@@ -28,8 +28,9 @@ struct Colours : Studio, WideDocument {
         }
         Kernel::CopyPixels(*screen, bitmap->GetSourceView());
         if (profile)
-            CColourSpaceTransform::TransformPixels(icm::Make(profile, icm::Srgb(), nullptr, LCS_GM_IMAGES,
-                                                             NORMAL_MODE | USE_RELATIVE_COLORIMETRIC),
+            CColourSpaceTransform::TransformPixels(TovixICM::Make(profile, TovixICM::Srgb(), nullptr,
+                                                                  LCS_GM_IMAGES,
+                                                                  NORMAL_MODE | USE_RELATIVE_COLORIMETRIC),
                                                    *screen, *screen);
         return screen;
     }

@@ -15,7 +15,7 @@ using Levels = Studio;
 struct IntoSrgb : IColourManager {
     bool                            IsCMYKDocument() const override { return false; }
     CPtr<const CGDIColourTransform> GetWorkingTransform(bool, const CString&) const override { return {}; }
-    HPROFILE                        GetWorkingRGBProfile() const override { return icm::Srgb(); }
+    HPROFILE                        GetWorkingRGBProfile() const override { return TovixICM::Srgb(); }
 };
 
 TEST_F(Levels, ACoarserLevelComesFromTheHeldPicture) {
@@ -275,7 +275,7 @@ TEST_F(Levels, FourThreadsDrawThirtyPicturesUnderABudgetForThree) {
                 for (int round = 0; round < 150; ++round) {
                     const int i = random() % 30;
                     wrong += ColoursOf(*Draw(*pictures[i], {16, 16}))[8 * 16 + 8] !=
-                             pixels::Pack<pixels::Colour32>(8 * i, 40, 255 - 8 * i, 255);
+                             TovixPixels::Pack<TovixPixels::Colour32>(8 * i, 40, 255 - 8 * i, 255);
                 }
             });
     }

@@ -81,7 +81,7 @@ TEST_F(Life, PixelsWithoutBytesAreWrittenInAFormatThatHoldsThem) {
     faded->SetContainerFormat(FormatId::Jpeg);
     unwritable->SetContainerFormat(FormatId::Psd);
     const auto inks = MakePtr<CCMYKBitmap>(40, 30, 32);
-    Kernel::CopyPixels(*inks, Noise(pixels::Layout::Cmyk32, 40, 30));
+    Kernel::CopyPixels(*inks, Noise(TovixPixels::Layout::Cmyk32, 40, 30));
     inks->SetContainerFormat(FormatId::Png);
 
     for (const CPtr<CBitmap>& bitmap : std::initializer_list<CPtr<CBitmap>>{faded, unwritable, inks}) {
@@ -103,16 +103,18 @@ TEST_F(Life, PixelsWithoutBytesAreWrittenInAFormatThatHoldsThem) {
 
 // In 16 bits a channel, or in inks
 std::vector<BYTE> PixelsOf(const CBitmap& bitmap) {
-    const pixels::View view =
-        In(bitmap.IsCMYK() ? pixels::Layout::Cmyka40 : pixels::Layout::Rgb64, bitmap.GetSourceView());
+    const TovixPixels::View view = In(
+        bitmap.IsCMYK() ? TovixPixels::Layout::Cmyka40 : TovixPixels::Layout::Rgb64, bitmap.GetSourceView());
     std::vector<BYTE> pixels;
     for (int y = 0; y < view.height; ++y)
-        pixels.insert(pixels.end(), view.Row(y), view.Row(y) + pixels::RowBytes(view.layout, view.width));
+        pixels.insert(pixels.end(), view.Row(y),
+                      view.Row(y) + TovixPixels::RowBytes(view.layout, view.width));
     return pixels;
 }
 
 TEST_F(Life, APastedPictureLosesNothing) {
-    const auto make = [](const CPtr<CBitmap>& bitmap, int depth, CBitmap::Order order, pixels::Layout noise) {
+    const auto make = [](const CPtr<CBitmap>& bitmap, int depth, CBitmap::Order order,
+                         TovixPixels::Layout noise) {
         EXPECT_TRUE(bitmap->Create(40, 30, depth, order, Kernel::BitmapOrigin::Top));
         Kernel::CopyPixels(*bitmap, Noise(noise, 40, 30));
         if (depth == 64)
@@ -120,7 +122,7 @@ TEST_F(Life, APastedPictureLosesNothing) {
         return bitmap;
     };
     using namespace Kernel::ColourOrder;
-    using pixels::Layout;
+    using TovixPixels::Layout;
     const auto photo = Photo(40, 30);
     photo->SetContainerFormat(FormatId::Jpeg);
     const bool allowed = FilterManager::SetAllow16bps(true);

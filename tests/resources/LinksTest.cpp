@@ -250,7 +250,7 @@ TEST_F(Links, MetafilesAreLinkedOrKeptAsPictures) {
                embedded = MakePtr<EnhMetafileResource>(&document);
     ASSERT_TRUE(linked->LinkFile(Name("a.emf")) && embedded->EmbedFile(Name("a.emf"), nullptr));
     const auto preview = linked->GetPreview({40, 40}, false);
-    EXPECT_EQ(ColoursOf(*preview)[20 * 40 + 20], pixels::Pack<pixels::Colour32>(255, 0, 0, 255));
+    EXPECT_EQ(ColoursOf(*preview)[20 * 40 + 20], TovixPixels::Pack<TovixPixels::Colour32>(255, 0, 0, 255));
 
     Save({linked, embedded});
     Run("echo damaged > a.emf");

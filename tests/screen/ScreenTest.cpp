@@ -332,7 +332,7 @@ TEST(ScreenRC, AnErrorStaysForItsUpdateAndTheOtherAreasAreDrawn) {
 }
 
 TEST(ScreenRC, PaintsWhatTheWindowAsksFor) {
-    const auto store = pixels::PixelStore::Make(40, 40, pixels::Layout::Bgr32);
+    const auto store = TovixPixels::PixelStore::Make(40, 40, TovixPixels::Layout::Bgr32);
     const auto count = [&] {
         const auto painted = std::count(store->bits, store->bits + 40 * store->stride, 0x30);
         std::fill_n(store->bits, 40 * store->stride, 7);

@@ -364,12 +364,12 @@ TEST(Capture, PicturesAndBentFillsBecomePictureFills) {
 }
 
 TEST(Capture, AMetafileBecomesItsShapesAndMarksAreLeftOut) {
-    const auto dc = gdi::RecordWmf({0, 0, 100, 100});
+    const auto dc = TovixDC::RecordWmf({0, 0, 100, 100});
     dc->SetWindowExt({100, 100});
     dc->SelectStockObject(NULL_PEN);
     const CPoint triangle[] = {{10, 10}, {90, 10}, {50, 60}};
     dc->Polygon(triangle, 3);
-    const MetafileHandle picture = gdi::FinishWmf(*dc);
+    const MetafileHandle picture = TovixDC::FinishWmf(*dc);
     const CRect          box(0, 0, 100'000, 100'000);
 
     CVectorRC context;

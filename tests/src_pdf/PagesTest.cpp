@@ -552,7 +552,7 @@ TEST_F(Pages, NoPaperShowsAlongTheEdgesOfABentPicture) {
         context.DrawBitmap(&picture, Points(20, 20, 120, 120));
     });
     int white = 0;
-    for (const pixels::Colour32 colour : ColoursOf(*Ghostscript(path, 300, 1, 1)))
+    for (const TovixPixels::Colour32 colour : ColoursOf(*Ghostscript(path, 300, 1, 1)))
         white += (colour & 255) > 80;
     EXPECT_EQ(white, 0);
 }
@@ -814,7 +814,7 @@ TEST_F(Pages, APictureOfATreeKeepsItsBrushInAnotherColourSpace) {
 
 TEST_F(Pages, PicturesKeepTheirPixelsForThePress) {
     const auto    lines = MixedPage::MakePicture(24), keyed = MixedPage::MakePicture(8);
-    const RGBQUAD blackAndWhite[] = {pixels::ToQuad(0), pixels::ToQuad(0xFFFFFF)};
+    const RGBQUAD blackAndWhite[] = {TovixPixels::ToQuad(0), TovixPixels::ToQuad(0xFFFFFF)};
     ASSERT_TRUE(lines->SetColourDepth(1, blackAndWhite));
     keyed->SetTransparentColour(PALETTEINDEX(100));
     MixedPage page;

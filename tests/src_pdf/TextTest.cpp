@@ -128,8 +128,8 @@ TEST_F(PdfText, TranslucentTextIsEven) {
     const auto expectEven = [&] {
         EXPECT_THAT(Ask("pdffonts %s"), HasSubstr("DejaVuSans"));
         for (const auto& page : {Look(), Ghostscript(path, 72, 1, 4)}) {
-            const pixels::View view    = page->GetView();
-            BYTE               darkest = 255;
+            const TovixPixels::View view    = page->GetView();
+            BYTE                    darkest = 255;
             for (int y = 0; y < view.height; ++y)
                 for (int x = 0; x < view.width; ++x)
                     darkest = std::min(darkest, BYTE(page->GetColAtPixel(x, y)));
@@ -331,15 +331,15 @@ TEST_F(PdfText, FontsThatADocumentBringsAreSetAndEmbedded) {
         EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr("+Fjord CID"), HasSubstr("+Runes CID")));
         settings.embedFonts = true;
     }
-    EXPECT_NE(fonts::FontFace::Match(CGDIFont(u"Fjord", 10))->family, u"Fjord");
+    EXPECT_NE(TovixFonts::FontFace::Match(CGDIFont(u"Fjord", 10))->family, u"Fjord");
 
     // Beside an installed one of its name
     CGDIFont             font(u"DejaVu Sans", -40'000);
-    const auto           installed = fonts::FontFace::Match(font);
+    const auto           installed = TovixFonts::FontFace::Match(font);
     const TCEmbeddedFont own(ReadFile(ToUtf8(installed->file)));
-    EXPECT_EQ(fonts::FontFace::Match(font), installed);
+    EXPECT_EQ(TovixFonts::FontFace::Match(font), installed);
     font.lfClipPrecision = CLIP_EMBEDDED;
-    EXPECT_EQ(fonts::FontFace::Match(font), own.GetFace());
+    EXPECT_EQ(TovixFonts::FontFace::Match(font), own.GetFace());
     Publish([&](CRenderContext& context) { Write(context, font, 60, u"Own"); });
     EXPECT_THAT(Ask("pdffonts %s"), HasSubstr("+DejaVuSans CID TrueType Identity-H yes yes yes"));
 }
@@ -354,7 +354,7 @@ TEST_F(PdfText, InstalledType1FontsAreEmbeddedButForTheCommonOnes) {
     if (!RunsAlone("FONTCONFIG_FILE=" + folder.Path("fonts.conf")))
         return;
 
-    EXPECT_LT(fonts::FontFace::Match(CGDIFont(u"Fjord", 10))->Kerning('A', 'V'), -50);
+    EXPECT_LT(TovixFonts::FontFace::Match(CGDIFont(u"Fjord", 10))->Kerning('A', 'V'), -50);
     unsetenv("FONTCONFIG_FILE"); // it has been read; the readers get the usual fonts
 
     settings.embedFonts = true;

@@ -15,9 +15,9 @@ namespace test {
 
 using namespace TovixGDI;
 
-inline COLORREF At(const pixels::View& view, int x, int y) {
-    pixels::Colour32 colour;
-    pixels::ReadAsSeen(view, x, y, 1, &colour);
+inline COLORREF At(const TovixPixels::View& view, int x, int y) {
+    TovixPixels::Colour32 colour;
+    TovixPixels::ReadAsSeen(view, x, y, 1, &colour);
     return colour & 0xFFFFFF;
 }
 

@@ -32,7 +32,7 @@ using testing::HasSubstr;
 const T2DLtGeneral turned = T2DLtTranslate(-200'000, -150'000) + T2DLtRotate(400) + T2DLtScale(0.9) +
                             T2DLtTranslate(200'000, 150'000);
 
-double WrongOnPaper(PrintJob& job, const pixels::View& direct, const std::string& name) {
+double WrongOnPaper(PrintJob& job, const TovixPixels::View& direct, const std::string& name) {
     EXPECT_GT(job.context.EndDoc(), 0) << name;
     const auto printed = Ghostscript(job.Path());
     Show(*printed, "print-" + name);
@@ -149,7 +149,7 @@ TEST(PrinterRC, AHostMaySkipWhatIsNotVisible) {
 }
 
 TEST(PrinterRC, TheRecordsOfAMetafileKeepTheirNumbersUnderTransparency) {
-    const auto recording = gdi::RecordEmf({0, 0, 5000, 5000});
+    const auto recording = TovixDC::RecordEmf({0, 0, 5000, 5000});
     for (int i = 0; i < 5; ++i) {
         CBrush       brush(RGB(50 * i, 200 - 40 * i, 90));
         const CPoint corners[] = {{i * 25, 170}, {i * 25 + 30, 20}, {i * 25 + 70, 150}};
@@ -157,7 +157,7 @@ TEST(PrinterRC, TheRecordsOfAMetafileKeepTheirNumbersUnderTransparency) {
         recording->SelectObject(&brush);
         recording->Polygon(corners, 3);
     }
-    const MetafileHandle metafile = gdi::FinishEmf(*recording);
+    const MetafileHandle metafile = TovixDC::FinishEmf(*recording);
     MixedPage            above;
     above.AddOval({150, 60, 330, 160}, RGB(255, 0, 0), 120);
     above.AddBox({200, 100, 380, 120}, 0);
@@ -438,7 +438,7 @@ TEST(PrinterRC, UprightTextIsSetAsTextAndKeepsItsLength) {
     EXPECT_EQ(CountPictures(job), 1);
 }
 
-double InkOf(const pixels::View& page) {
+double InkOf(const TovixPixels::View& page) {
     double ink = 0;
     for (int y = 0; y < page.height; ++y)
         for (int x = 0; x < page.width; ++x)
@@ -699,20 +699,20 @@ TEST(WindowsMetaFileRC, TextStaysTextWhereItsCodePageHoldsIt) {
         Write(context, CGDIFont(u"DejaVu Sans", -30'000), {20, 150}, u"Ωmega");
     });
     const CRect        window(0, 0, 4000, 3000);
-    const auto         recording = gdi::RecordWmf(window);
+    const auto         recording = TovixDC::RecordWmf(window);
     CWindowsMetaFileRC context;
     ASSERT_TRUE(context.InitOnDC(recording.get(), window, 720, 288, MixedPage::paper));
     context.SetPicMode(RC_PicMode::Whole);
     EXPECT_EQ(context.GetPicMode(), RC_PicMode::Records);
     context.Render(&page);
-    const auto        bytes = gdi::Bits(gdi::FinishWmf(*recording), true, &window, 720);
+    const auto        bytes = TovixDC::Bits(TovixDC::FinishWmf(*recording), true, &window, 720);
     const std::string file(bytes.begin(), bytes.end());
     EXPECT_EQ(CountOf(file, "Gr\xFC\xDF\x65"), 1);
     EXPECT_EQ(CountOf(file, "mega"), 0);
 
     CLtBitmap large(CSize(1600, 1200), 24);
     large.Clear(0xFFFFFF);
-    ASSERT_TRUE(gdi::Play(gdi::OpenWmf(bytes), large.GetClipRect(), *large.GetBitmapDC()));
+    ASSERT_TRUE(TovixDC::Play(TovixDC::OpenWmf(bytes), large.GetClipRect(), *large.GetBitmapDC()));
     EXPECT_LE(WrongPixels(*page.DrawInContext(), *ScaledDown(large, 4), 64), 0.02);
 }
 
@@ -729,7 +729,7 @@ TEST(WindowsMetaFileRC, LargePagesKeepTheirSize) {
 
 // Level lines across the paper, the third of them dashed
 HENHMETAFILE ThinLines() {
-    const auto dc = gdi::RecordEmf({0, 0, 14111, 10583}); // as large as the paper
+    const auto dc = TovixDC::RecordEmf({0, 0, 14111, 10583}); // as large as the paper
     dc->SetMapMode(MM_ANISOTROPIC);
     dc->SetWindowExt({8000, 6000});
     dc->SetViewportExt({533, 400});
@@ -739,7 +739,7 @@ HENHMETAFILE ThinLines() {
         dc->MoveTo({0, y});
         dc->LineTo({8000, y});
     }
-    return gdi::FinishEmf(*dc);
+    return TovixDC::FinishEmf(*dc);
 }
 
 TEST(PrinterRC, ThinLinesOfAMetafileWeighTheSameWhereThePageIsFlattened) {
@@ -807,7 +807,7 @@ TEST(WindowsMetaFileRC, OnlyTheNewerKindCutsShapesRound) {
     CMetafile    older;
     CEnhMetafile newer;
     int          pictures = 0;
-    const auto count = [&](const gdi::Op& op, const gdi::State&) { pictures += op.kind == gdi::Op::Picture; };
+    const auto count = [&](const TovixDC::Op& op, const TovixDC::State&) { pictures += op.kind == TovixDC::Op::Picture; };
     for (CGDIMetafile* file : {static_cast<CGDIMetafile*>(&newer), static_cast<CGDIMetafile*>(&older)}) {
         auto               recording = file->CreateDCW(window, 720, {}, {}, false);
         CWindowsMetaFileRC context(true);
@@ -816,9 +816,9 @@ TEST(WindowsMetaFileRC, OnlyTheNewerKindCutsShapesRound) {
         ASSERT_TRUE(file->CloseDC(std::move(recording)));
         EXPECT_LE(WrongPixels(*PlayMetaFileToBitmap(file, {400, 300}), *page.DrawInContext()), 0.1);
     }
-    gdi::Walk(newer.GetHandle(), count);
+    TovixDC::Walk(newer.GetHandle(), count);
     EXPECT_EQ(pictures, 0);
-    gdi::Walk(older.GetHandle(), count);
+    TovixDC::Walk(older.GetHandle(), count);
     EXPECT_GT(pictures, 0);
 }
 
@@ -857,23 +857,23 @@ TEST(WindowsMetaFileRC, ItsRecordsDrawThePage) {
     CRect     window;
     int       dpi = 0;
     CWindowsMetaFileRC::CalculateDevRect(&window, &dpi, MixedPage::paper, 72000);
-    const auto         recording = gdi::RecordWmf(window);
+    const auto         recording = TovixDC::RecordWmf(window);
     CWindowsMetaFileRC context;
     ASSERT_TRUE(context.InitOnDC(recording.get(), window, dpi, 288, MixedPage::paper));
     context.Render(&page);
     EXPECT_FALSE(context.HadError());
-    const HMETAFILE file = gdi::FinishWmf(*recording);
+    const HMETAFILE file = TovixDC::FinishWmf(*recording);
 
     CBitmapRC large;
     large.SetNeedsDevice(true);
     large.Create({1600, 1200}, CBitmapRC::Depth32);
-    ASSERT_TRUE(gdi::Play(file, {0, 0, 1600, 1200}, *large.GetBitmapDC()));
+    ASSERT_TRUE(TovixDC::Play(file, {0, 0, 1600, 1200}, *large.GetBitmapDC()));
     const auto played = ScaledDown(*large.GetBitmap(), 4);
     Show(*played, "print-wmf");
     EXPECT_LE(WrongPixels(*played, *page.DrawInContext()), 0.1);
 
     const TempFolder folder;
-    WriteFile(folder.Path("page.wmf"), gdi::Bits(file, true, &window, dpi));
+    WriteFile(folder.Path("page.wmf"), TovixDC::Bits(file, true, &window, dpi));
     const Outcome read = test::Run("cd " + folder.Path() + " && wmf2svg --inline page.wmf");
     EXPECT_EQ(read.status, 0);
     EXPECT_THAT(read.output, HasSubstr("</svg>"));
@@ -1084,7 +1084,7 @@ TEST(PostScriptJob, HatchesThinPensAndPicturesOfEveryKindShow) {
     };
     CBrush hatch, pattern;
     hatch.CreateHatchBrush(HS_DIAGCROSS, RGB(0, 0, 200));
-    const auto tiled = std::make_shared<gdi::Brush>();
+    const auto tiled = std::make_shared<TovixDC::Brush>();
     tiled->style     = BS_PATTERN;
     tiled->pattern =
         MixedPage::MakePicture(24)->CreateResizedClone(8, 8, ResampleOption::Smooth)->GetHBITMAP();

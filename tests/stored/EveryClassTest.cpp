@@ -38,7 +38,7 @@ constexpr CRect sheet(0, 0, 1000, 1000);
 
 CPtr<CLtBitmap> MakePicture(int depth = 24) {
     const auto picture = MakePtr<CLtBitmap>(CSize(24, 16), depth);
-    Kernel::CopyPixels(*picture, Noise(pixels::Layout::Bgr24, 24, 16));
+    Kernel::CopyPixels(*picture, Noise(TovixPixels::Layout::Bgr24, 24, 16));
     return picture;
 }
 
@@ -61,7 +61,7 @@ void Fill(IPropHandler& object) {
         EXPECT_TRUE(bitmap->Create(24, 16, depth,
                                    depth == 40 ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr,
                                    Kernel::BitmapOrigin::Top));
-        Kernel::CopyPixels(*bitmap, Noise(pixels::Layout::Bgr24, 24, 16));
+        Kernel::CopyPixels(*bitmap, Noise(TovixPixels::Layout::Bgr24, 24, 16));
     } else if (auto* resource = dynamic_cast<BitmapResource*>(&object)) {
         resource->Attach(MakePicture().get(), true);
     } else if (auto* brush = dynamic_cast<CStroke_Brush*>(&object)) {

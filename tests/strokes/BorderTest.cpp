@@ -42,9 +42,9 @@ struct Tube : IPictureTube {
 constexpr float thirds[] = {1 / 3.f, 1 / 3.f, 1 / 3.f, 1 / 3.f};
 
 // From (20, 20) to (220, 160) in bands of 20 pixels, at so many units to the pixel
-pixels::View DrawBorder(const Tube& tube, double units, const T2DLtGeneral& inPixels = {},
-                        const CRect&      clip = CRect(CPoint(), paper),
-                        const CLineStyle* edge = CLineStyle::GetNull()) {
+TovixPixels::View DrawBorder(const Tube& tube, double units, const T2DLtGeneral& inPixels = {},
+                             const CRect&      clip = CRect(CPoint(), paper),
+                             const CLineStyle* edge = CLineStyle::GetNull()) {
     CBitmapRC context;
     context.Create(paper, CBitmapRC::Depth32);
     context.Clear(0xFFFFFFFF);
@@ -91,8 +91,8 @@ TEST(Border, StretchedOnesLoseTheBandsOfAbsentSides) {
 }
 
 TEST(Border, ShowsItsTilesUprightAtAnyScale) {
-    const Tube         tube(8);
-    const pixels::View page = DrawBorder(tube, 500);
+    const Tube              tube(8);
+    const TovixPixels::View page = DrawBorder(tube, 500);
     for (const auto& [x, y, tile] : {std::tuple(20, 20, 0),
                                      {60, 20, 1},
                                      {200, 20, 2},
@@ -114,8 +114,8 @@ TEST(Border, ShowsItsTilesUprightAtAnyScale) {
 }
 
 TEST(Border, IsRecordedFinelyEnoughForPagesOfAnyUnit) {
-    const Tube         tube;
-    const pixels::View page = DrawBorder(tube, 500);
+    const Tube              tube;
+    const TovixPixels::View page = DrawBorder(tube, 500);
     for (const double units : {1, 10, 100, 500, 750}) {
         TovixMetaFileRC recorder;
         recorder.DrawTiledBorder(tube, T2DLtScale(units).ApplyTo(CRect(20, 20, 220, 160), true), thirds,
@@ -137,10 +137,10 @@ TEST(Border, IsTheSameInPartsAndMirrored) {
 
     // A turned bitmap is fitted to its first and last pixels, so a smaller one lies a little differently.
     for (const auto& [angle, mean] : {std::pair(0, 0.0), {1000, 2.0}}) {
-        const T2DLtGeneral placement = T2DLtRotate(angle) + T2DLtScale(0.9) + T2DLtTranslate(0.3, 30);
-        const pixels::View whole     = DrawBorder(tube, 500, placement),
-                           clipped   = DrawBorder(tube, 500, placement, part);
-        int sum                      = 0;
+        const T2DLtGeneral      placement = T2DLtRotate(angle) + T2DLtScale(0.9) + T2DLtTranslate(0.3, 30);
+        const TovixPixels::View whole     = DrawBorder(tube, 500, placement),
+                                clipped   = DrawBorder(tube, 500, placement, part);
+        int sum                           = 0;
         for (int y = part.top; y < part.bottom; ++y)
             for (int x = part.left; x < part.right; ++x)
                 sum += std::abs(InkAt(clipped, x, y) - InkAt(whole, x, y));
@@ -159,11 +159,11 @@ TEST(Border, IsTheSameInPartsAndMirrored) {
 }
 
 TEST(Border, HasNoEdgeWhereOnlyThePageEnds) {
-    const Tube         tube;
-    const CRect        part(37, 11, 140, 93);
-    const auto         edge  = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 8, true, false);
-    const pixels::View plain = DrawBorder(tube, 500, {}, part);
-    const pixels::View rough = DrawBorder(tube, 500, {}, part, edge.get());
+    const Tube              tube;
+    const CRect             part(37, 11, 140, 93);
+    const auto              edge  = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 8, true, false);
+    const TovixPixels::View plain = DrawBorder(tube, 500, {}, part);
+    const TovixPixels::View rough = DrawBorder(tube, 500, {}, part, edge.get());
     EXPECT_GT(Compare(plain, rough).unlike, 100) << "its own rim has one";
     for (int x = part.left; x < part.right; ++x)
         EXPECT_EQ(InkAt(rough, x, 35), InkAt(plain, x, 35)) << x;

@@ -502,7 +502,7 @@ TEST(BrushPreview, ShowsAWaveOnWhite) {
     auto brushes = MakeBrushes();
     brushes.push_back(MakePtr<CStroke_Brush>());
     for (int number = 0; const CPtr<CStroke_Brush>& brush : brushes) {
-        const pixels::View preview = *brush->GetPreview();
+        const TovixPixels::View preview = *brush->GetPreview();
         test::Show(preview, "brush_preview_" + std::to_string(number++));
         ASSERT_EQ(CSize(preview.width, preview.height), CSize(210, 40));
         EXPECT_GT(GetPaintedBox(preview).Width(), 160);
@@ -519,8 +519,9 @@ TEST(BrushPreview, ShowsAWaveOnWhite) {
     full->Create(4, 4, 8, Kernel::ColourOrder::Grey, {});
     CStroke_Brush uncounted;
     uncounted.AppendTexture(full.get());
-    EXPECT_EQ(pixels::ToColour(*reinterpret_cast<const RGBQUAD*>(uncounted.GetPreview()->GetBits({105, 20}))),
-              RGB(0, 30, 70));
+    EXPECT_EQ(
+        TovixPixels::ToColour(*reinterpret_cast<const RGBQUAD*>(uncounted.GetPreview()->GetBits({105, 20}))),
+        RGB(0, 30, 70));
 }
 
 } // namespace strokes

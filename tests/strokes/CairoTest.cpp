@@ -12,9 +12,9 @@ namespace strokes {
 namespace {
 
 template <class Drawing>
-pixels::View DrawWithCairo(Drawing draw, int doublings = 0) { // of the resolution, for truer covers
-    const pixels::View view =
-        test::Blank(pixels::Layout::Bgr32, paper.cx << doublings, paper.cy << doublings);
+TovixPixels::View DrawWithCairo(Drawing draw, int doublings = 0) { // of the resolution, for truer covers
+    const TovixPixels::View view =
+        test::Blank(TovixPixels::Layout::Bgr32, paper.cx << doublings, paper.cy << doublings);
     cairo_surface_t* surface = cairo_image_surface_create_for_data(view.bits, CAIRO_FORMAT_RGB24, view.width,
                                                                    view.height, int(view.pitch));
     cairo_t*         cairo   = cairo_create(surface);
@@ -26,13 +26,13 @@ pixels::View DrawWithCairo(Drawing draw, int doublings = 0) { // of the resoluti
     cairo_destroy(cairo);
     cairo_surface_destroy(surface);
 
-    pixels::View opaque = view, page = test::Blank(view.layout, paper.cx, paper.cy);
+    TovixPixels::View opaque = view, page = test::Blank(view.layout, paper.cx, paper.cy);
     opaque.alphaCounts = false;
     ReduceByBoxes(page, opaque, {}, {doublings, doublings});
     return page;
 }
 
-cairo_surface_t* ToSurface(const pixels::View& texture) {
+cairo_surface_t* ToSurface(const TovixPixels::View& texture) {
     const bool       ink     = Describe(texture.layout).bitsPerPixel == 8;
     cairo_surface_t* surface = cairo_image_surface_create(ink ? CAIRO_FORMAT_A8 : CAIRO_FORMAT_ARGB32,
                                                           texture.width, texture.height);
@@ -46,7 +46,7 @@ cairo_surface_t* ToSurface(const pixels::View& texture) {
     return surface;
 }
 
-double SumOfInk(const pixels::View& view) {
+double SumOfInk(const TovixPixels::View& view) {
     double sum = 0;
     for (int y = 0; y < view.height; ++y)
         for (int x = 0; x < view.width; ++x)
@@ -81,14 +81,14 @@ TEST(PressureLine, IsItsOutlineAsCairoFillsIt) {
         outline[2 * steps + 1 - end] = {centre[end].x - along.y * halfWidth,
                                         centre[end].y + along.x * halfWidth};
     }
-    const pixels::View ours   = Draw({.path = MakePath(centre), .line = line}),
-                       theirs = DrawWithCairo(
-                           [&](cairo_t*cairo) {
-                               for (const T2DDblPoint& point : outline)
-                                   cairo_line_to(cairo, point.x, point.y);
-                               cairo_fill(cairo);
-                           },
-                           2);
+    const TovixPixels::View ours   = Draw({.path = MakePath(centre), .line = line}),
+                            theirs = DrawWithCairo(
+                                [&](cairo_t*cairo) {
+                                    for (const T2DDblPoint& point : outline)
+                                        cairo_line_to(cairo, point.x, point.y);
+                                    cairo_fill(cairo);
+                                },
+                                2);
     const Difference difference = Compare(ours, theirs);
     EXPECT_NEAR(SumOfInk(ours) / SumOfInk(theirs), 1, 0.005);
     EXPECT_LT(difference.mean, 0.5);
@@ -105,7 +105,7 @@ TEST(PressureLine, UnderFullPressureCoversWhatTheSolidLineCovers) {
                 const auto line = MakePtr<CLineStyleSolid>(16 * unit);
                 line->SetJoinStyle(join, 2.1);
                 line->SetLineCap(cap);
-                const pixels::View solid = Draw({.path = path, .line = line});
+                const TovixPixels::View solid = Draw({.path = path, .line = line});
                 line->AssignPressureProfile(MakeProfile({{0, 1}, {0.37, 1}, {1, 1}}));
                 const Difference difference = Compare(Draw({.path = path, .line = line}), solid);
                 EXPECT_LT(difference.mean, 1.5) << join << ' ' << cap;
@@ -118,7 +118,7 @@ TEST(PressureLine, FollowsItsRangeAndScales) {
     auto       profile = MakeProfile({{0, 0}, {1, 1}}, 2);
     profile->SetScaleWidth(0.5);
     line->AssignPressureProfile(std::move(profile));
-    const pixels::View page = Draw({.path = MakePath({{20, 90}, {220, 90}}), .line = line});
+    const TovixPixels::View page = Draw({.path = MakePath({{20, 90}, {220, 90}}), .line = line});
 
     CLineStyleSolidPressureHelper helper;
     const T2DArrayPoint           path = MakePath({{0, 0}, {200, 0}});
@@ -146,7 +146,7 @@ TEST(Spray, DabsAreWhatCairoPaints) {
             .Generate(visitor, nullptr);
         ASSERT_GT(visitor.GetPolygons().size(), 10u);
 
-        const pixels::View theirs = DrawWithCairo([&](cairo_t* cairo) {
+        const TovixPixels::View theirs = DrawWithCairo([&](cairo_t* cairo) {
             for (const auto& [dab, bitmap] : visitor.GetPolygons()) {
                 const auto &     topLeft = dab.v[3], &topRight = dab.v[2], &bottomLeft = dab.v[0];
                 const double     width = bitmap->Width(), height = bitmap->Height();
@@ -171,7 +171,7 @@ TEST(Spray, DabsAreWhatCairoPaints) {
                 cairo_surface_destroy(surface);
             }
         });
-        const Difference   difference =
+        const Difference        difference =
             Compare(Draw({.path = path, .line = stroke, .penFill = CFill::GetNull()}), theirs);
         EXPECT_LT(difference.mean, 0.5) << texture->GetBitsPerPixel();
         EXPECT_LE(difference.most, 16);
@@ -180,7 +180,7 @@ TEST(Spray, DabsAreWhatCairoPaints) {
 
 TEST(TexturedStroke, AStraightOneIsItsTextureUpright) {
     for (const CPtr<CLtBitmap>& texture : {MakeInk(), MakeColours()}) {
-        const pixels::View theirs = DrawWithCairo([&](cairo_t* cairo) {
+        const TovixPixels::View theirs = DrawWithCairo([&](cairo_t* cairo) {
             cairo_surface_t* surface = ToSurface(*texture);
             cairo_translate(cairo, 24, 66);
             cairo_scale(cairo, 1.5, 1.5);
@@ -233,9 +233,10 @@ TEST(Brushes, FullOnesCoverWhatTheSolidLineCovers) {
                     for (const CPtr<CLineStyle>& style :
                          std::initializer_list<CPtr<CLineStyle>>{line, stroke})
                         style->SetJoinStyle(join);
-                    const pixels::View solid = Draw({.path = path, .line = line});
+                    const TovixPixels::View solid = Draw({.path = path, .line = line});
                     for (const bool target : {false, true}) {
-                        const pixels::View ours = Draw({.path = path, .line = stroke}, {.target = target});
+                        const TovixPixels::View ours =
+                            Draw({.path = path, .line = stroke}, {.target = target});
                         EXPECT_NEAR(SumOfInk(ours) / SumOfInk(solid), 1, 0.02);
                         if (width == 16) {
                             EXPECT_LT(Compare(ours, solid).mean, 3);
@@ -247,10 +248,10 @@ TEST(Brushes, FullOnesCoverWhatTheSolidLineCovers) {
 
 TEST(TexturedStroke, TakesItsColourFromThePen) {
     const auto colourAt = [](const CPtr<CLtBitmap>& texture, CPtr<const CFill> fill) {
-        const pixels::View page = Draw({.path    = MakePath({{20, 90}, {220, 90}}),
-                                        .line    = MakeStroke(MakeBrush(texture), 20),
-                                        .penFill = fill});
-        return pixels::ToColour(*reinterpret_cast<const RGBQUAD*>(page.Row(90) + 4 * 120));
+        const TovixPixels::View page = Draw({.path    = MakePath({{20, 90}, {220, 90}}),
+                                             .line    = MakeStroke(MakeBrush(texture), 20),
+                                             .penFill = fill});
+        return TovixPixels::ToColour(*reinterpret_cast<const RGBQUAD*>(page.Row(90) + 4 * 120));
     };
     const auto ink = MakePtr<CLtBitmap>(), grey = MakePtr<CLtBitmap>();
     ink->Create(4, 4, 8, Kernel::ColourOrder::Grey, {});
@@ -270,11 +271,11 @@ TEST(VectorStroke, TakesColourInksAndOpacityFromThePen) {
     const auto             cyan = MakePtr<CFillSolid>(CCMYKColour(0xFF000000));
     for (const bool target : {false, true}) {
         const auto at = [&](CPtr<const CFill> fill, CPtr<const CFill> transparency, bool inks) {
-            const pixels::View page = Draw({.path         = MakePath({{20, 90}, {220, 90}}),
-                                            .line         = line,
-                                            .penFill      = fill,
-                                            .transparency = transparency},
-                                           {.target = target, .inks = inks});
+            const TovixPixels::View page = Draw({.path         = MakePath({{20, 90}, {220, 90}}),
+                                                 .line         = line,
+                                                 .penFill      = fill,
+                                                 .transparency = transparency},
+                                                {.target = target, .inks = inks});
             return std::vector<int>(page.Row(90) + 4 * 120, page.Row(90) + 4 * 120 + (inks ? 4 : 3));
         };
         EXPECT_THAT(at(cyan, CTransparency::GetNull(), true), testing::ElementsAre(255, 0, 0, 0));
@@ -306,14 +307,14 @@ TEST(VectorStroke, BendsItsShapesAlongThePath) {
                                           {CLineStyle::Join_Rounded, CAIRO_LINE_JOIN_ROUND}}) {
         const auto stroke = MakeStroke(brush, 40);
         stroke->SetJoinStyle(join);
-        const pixels::View ours = Draw({.path = path, .line = stroke}),
-                           band = DrawWithCairo([&](cairo_t*cairo) {
-                               for (const CPoint& point : path)
-                                   cairo_line_to(cairo, point.x / unit, point.y / unit);
-                               cairo_set_line_join(cairo, theirJoin);
-                               cairo_set_line_width(cairo, 40);
-                               cairo_stroke(cairo);
-                           });
+        const TovixPixels::View ours = Draw({.path = path, .line = stroke}),
+                                band = DrawWithCairo([&](cairo_t*cairo) {
+                                    for (const CPoint& point : path)
+                                        cairo_line_to(cairo, point.x / unit, point.y / unit);
+                                    cairo_set_line_join(cairo, theirJoin);
+                                    cairo_set_line_width(cairo, 40);
+                                    cairo_stroke(cairo);
+                                });
         EXPECT_EQ(GetPaintedBox(ours), GetPaintedBox(band));
         EXPECT_NEAR(SumOfInk(ours) / SumOfInk(band), 0.75, 0.015) << join;
         EXPECT_EQ(InkAt(ours, 85, 40), 0);

@@ -23,7 +23,7 @@ struct ClipEdges : test::Publication {
 
     const CPtr<CBitmap> direct = page.DrawInContext();
 
-    void ExpectSame(const pixels::View& seen, const std::string& name) {
+    void ExpectSame(const TovixPixels::View& seen, const std::string& name) {
         test::Show(seen, "clip-edge-" + name);
         EXPECT_LE(test::WrongPixels(seen, *direct), 0.2) << name;
     }
@@ -48,15 +48,15 @@ TEST_F(ClipEdges, StayInWindowsMetafiles) {
     CRect window;
     int   dpi = 0;
     CWindowsMetaFileRC::CalculateDevRect(&window, &dpi, test::MixedPage::paper, 72000);
-    const auto         recording = gdi::RecordWmf(window);
+    const auto         recording = TovixDC::RecordWmf(window);
     CWindowsMetaFileRC context;
     ASSERT_TRUE(context.InitOnDC(recording.get(), window, dpi, 288, test::MixedPage::paper));
     context.Render(&page);
     CBitmapRC played;
     played.SetNeedsDevice(true);
     played.Create(test::MixedPage::points, CBitmapRC::Depth32);
-    ASSERT_TRUE(
-        gdi::Play(gdi::FinishWmf(*recording), CRect({}, test::MixedPage::points), *played.GetBitmapDC()));
+    ASSERT_TRUE(TovixDC::Play(TovixDC::FinishWmf(*recording), CRect({}, test::MixedPage::points),
+                              *played.GetBitmapDC()));
     ExpectSame(*played.GetBitmap(), "wmf");
 }
 

@@ -83,7 +83,7 @@ void DrawOn(CBitmapRC& context, const Figure& figure) {
     figure.path.IsClosed() ? context.Polygon(figure.path) : context.PolyLine(figure.path);
 }
 
-void ExpectAlike(const pixels::View& a, const pixels::View& b, double mean, int most) {
+void ExpectAlike(const TovixPixels::View& a, const TovixPixels::View& b, double mean, int most) {
     const Difference difference = Compare(a, b);
     EXPECT_GT(difference.painted, 400);
     EXPECT_LE(difference.mean, mean);
@@ -138,8 +138,8 @@ TEST(Roads, ThreadsDrawTilesAsTheWhole) {
 
 TEST(Roads, EveryProcessorGivesTheSameBytes) {
     for (auto [name, figure] : MakeKinds()) {
-        figure.world             = placements[3].second;
-        const pixels::View usual = Draw(figure);
+        figure.world                  = placements[3].second;
+        const TovixPixels::View usual = Draw(figure);
         AllowAvx2(false);
         EXPECT_EQ(Compare(Draw(figure), usual).most, 0) << name;
         AllowAvx2(true);
@@ -189,8 +189,8 @@ TEST(Roads, DrawModesReachEveryKind) {
             if (context == &transparent)
                 transparent.BlendToWhite();
 
-            const pixels::View drawn    = *context->GetBitmap();
-            int                coloured = 0;
+            const TovixPixels::View drawn    = *context->GetBitmap();
+            int                     coloured = 0;
             for (int y = 0; y < paper.cy; ++y)
                 for (const BYTE* pixel = drawn.Row(y); pixel < drawn.Row(y) + 4 * paper.cx; pixel += 4)
                     coloured += pixel[0] != pixel[1] || pixel[1] != pixel[2];
@@ -203,10 +203,10 @@ TEST(Roads, DrawModesReachEveryKind) {
 TEST(Roads, AStrokeTurnsWithTheWorld) {
     for (auto [name, figure] : MakeKinds()) {
         SCOPED_TRACE(name);
-        const pixels::View upright    = Draw(figure),
-                           turnedBack = test::Blank(upright.layout, paper.cx, paper.cy);
-        figure.world                  = AboutTheMiddle(T2DLtRotate(18000));
-        const pixels::View turned     = Draw(figure);
+        const TovixPixels::View upright    = Draw(figure),
+                                turnedBack = test::Blank(upright.layout, paper.cx, paper.cy);
+        figure.world                       = AboutTheMiddle(T2DLtRotate(18000));
+        const TovixPixels::View turned     = Draw(figure);
         for (int y = 0; y < paper.cy; ++y)
             for (int x = 0; x < paper.cx; ++x)
                 std::copy_n(turned.Row(y) + 4 * x, 4,
@@ -245,9 +245,9 @@ TEST(Roads, PensKeepTheirBlendModeAndGradedTransparency) {
         Figure     figure{.path = MakeZigzag(), .line = MakeStroke(brush, 24), .world = placements[1].second};
         const auto graded = MakePtr<CTransparencyLinear>();
         graded->SetDefaultControls(figure.path.GetBBox());
-        figure.penFill           = CFill::GetNull();
-        figure.transparency      = graded;
-        const pixels::View plain = Draw(figure);
+        figure.penFill                = CFill::GetNull();
+        figure.transparency           = graded;
+        const TovixPixels::View plain = Draw(figure);
         ExpectAlike(plain, Draw(figure, {.target = true}), 2, 8);
 
         const auto lightening = MakePtr<CFillNone>();
@@ -300,10 +300,10 @@ TEST(Edges, EatIntoAShapeOrGrowOutOfIt) {
     Figure     figure{.path = T2DArrayPoint(CRect(40 * unit, 40 * unit, 200 * unit, 140 * unit), true),
                       .fill = CFillSolid::GetStockBlack()};
     for (const bool target : {false, true}) {
-        figure.edge              = MakeStroke(ragged, 40, true, false);
-        const pixels::View eaten = Draw(figure, {.target = target});
-        figure.edge              = MakeStroke(ragged, 40, false, true);
-        const pixels::View grown = Draw(figure, {.target = target});
+        figure.edge                   = MakeStroke(ragged, 40, true, false);
+        const TovixPixels::View eaten = Draw(figure, {.target = target});
+        figure.edge                   = MakeStroke(ragged, 40, false, true);
+        const TovixPixels::View grown = Draw(figure, {.target = target});
         for (int y = 20; y < 40; ++y)
             EXPECT_NEAR(InkAt(eaten, 120, y + 20), InkAt(grown, 120, y), 12) << "the same rim, further out";
         for (int x = 70; x < 170; ++x) {
@@ -340,11 +340,11 @@ TEST(Edges, PaintedIntoAMaskFollowEveryPolygon) {
 }
 
 TEST(Edges, OfPicturesClipsAndShapesAreTheSame) {
-    const auto          edge = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 20, true, false);
-    const CRect         rect(20 * unit, 20 * unit, 100 * unit, 70 * unit);
-    const T2DArrayPoint outline(rect, true);
-    const T2DLtScale    twice(2);
-    const pixels::View  shape =
+    const auto              edge = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 20, true, false);
+    const CRect             rect(20 * unit, 20 * unit, 100 * unit, 70 * unit);
+    const T2DArrayPoint     outline(rect, true);
+    const T2DLtScale        twice(2);
+    const TovixPixels::View shape =
         Draw({.path = outline, .edge = edge, .fill = CFillSolid::GetStockBlack(), .world = twice});
     const auto black = MakePtr<CMemoryBitmap>();
     black->Create(8, 8, 24, Kernel::ColourOrder::Bgr);
@@ -456,13 +456,13 @@ TEST(Edges, BeyondAMeshHaveTheColoursOfItsBorder) {
         context.Clear(order == RC_ColourOrder::Cmyk ? 0 : 0xFFFFFFFF);
         const CMeshSession warp(&context, &mesh);
         DrawOn(context, figure);
-        return pixels::View(*context.GetBitmap());
+        return TovixPixels::View(*context.GetBitmap());
     };
     EXPECT_LE(Compare(draw(RC_ColourOrder::Bgr), Draw(figure)).mean, 2);
     EXPECT_LE(Compare(draw(RC_ColourOrder::Cmyk), Draw(figure, {.inks = true})).mean, 2);
 
     mesh.SetFromT2DEnvelopeStyle(4);
-    const pixels::View bent = draw(RC_ColourOrder::Bgr);
+    const TovixPixels::View bent = draw(RC_ColourOrder::Bgr);
     test::Show(bent, "edge_beyond_a_mesh");
     figure.fill = CFillSolid::GetStockBlack();
     EXPECT_NEAR(Compare(bent, bent).painted, Compare(draw(RC_ColourOrder::Bgr), bent).painted, 150);

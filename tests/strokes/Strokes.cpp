@@ -16,7 +16,7 @@ double Level(CSize size, int x, int y, bool forEdges) {
            (0.6 + 0.25 * v + 0.15 * std::sin(9 * u * u));
 }
 
-pixels::View DrawTile(const Figure& figure, Road road, const CRect& tile) {
+TovixPixels::View DrawTile(const Figure& figure, Road road, const CRect& tile) {
     const T2DLtGeneral view = T2DLtScale(1.0 / unit) + T2DLtTranslate(-tile.left, -tile.top);
     const CGDIPen      pen(figure.penFill.get(), figure.transparency.get(), figure.line.get());
     const CGDIBrush    brush(figure.fill.get(), figure.transparency.get(), figure.edge.get());
@@ -51,7 +51,7 @@ pixels::View DrawTile(const Figure& figure, Road road, const CRect& tile) {
     return *context.GetBitmap();
 }
 
-int GetChannels(const pixels::View& view) { return IsInk(view.layout) ? 4 : 3; }
+int GetChannels(const TovixPixels::View& view) { return IsInk(view.layout) ? 4 : 3; }
 
 } // namespace
 
@@ -130,14 +130,14 @@ T2DArrayPoint MakeZigzag() {
         {{30.3, 140.2}, {60.1, 45.7}, {110.6, 120.4}, {150.2, 112.9}, {176.8, 70.3}, {209.4, 41.6}});
 }
 
-pixels::View Draw(const Figure& figure, Road road) {
-    const pixels::View whole =
-        test::Blank(road.inks ? pixels::Layout::Cmyk32 : pixels::Layout::Bgr32, paper.cx, paper.cy);
+TovixPixels::View Draw(const Figure& figure, Road road) {
+    const TovixPixels::View whole =
+        test::Blank(road.inks ? TovixPixels::Layout::Cmyk32 : TovixPixels::Layout::Bgr32, paper.cx, paper.cy);
     std::vector<CRect> tiles;
     T2DGeometry::GetTilesByCount(&tiles, CRect(CPoint(), paper), road.tilesAcross, road.tilesAcross);
     ParallelFor(int(tiles.size()), [&](int i) {
-        const pixels::View tile = DrawTile(figure, road, tiles[i]);
-        const int          size = Describe(tile.layout).bitsPerPixel / 8;
+        const TovixPixels::View tile = DrawTile(figure, road, tiles[i]);
+        const int               size = Describe(tile.layout).bitsPerPixel / 8;
         for (int y = 0; y < tile.height; ++y)
             for (int x = 0; x < tile.width; ++x)
                 std::copy_n(tile.Row(y) + size * x, 4, whole.Row(tiles[i].top + y) + 4 * (tiles[i].left + x));
@@ -145,7 +145,7 @@ pixels::View Draw(const Figure& figure, Road road) {
     return whole;
 }
 
-Difference Compare(const pixels::View& a, const pixels::View& b) {
+Difference Compare(const TovixPixels::View& a, const TovixPixels::View& b) {
     const int  blank = IsInk(a.layout) ? 0 : 255;
     Difference difference;
     for (int y = 0; y < a.height; ++y)
@@ -165,7 +165,7 @@ Difference Compare(const pixels::View& a, const pixels::View& b) {
     return difference;
 }
 
-CRect GetPaintedBox(const pixels::View& view) {
+CRect GetPaintedBox(const TovixPixels::View& view) {
     CRect box;
     for (int y = 0; y < view.height; ++y)
         for (int x = 0; x < view.width; ++x)

@@ -53,7 +53,7 @@ struct Road {
     int  tilesAcross = 1;
 };
 
-pixels::View Draw(const Figure&, Road = {});
+TovixPixels::View Draw(const Figure&, Road = {});
 
 struct Difference {
     double mean = 0; // over the pixels that are not paper in either
@@ -61,9 +61,10 @@ struct Difference {
     int    unlike = 0; // pixels that differ by more than roundings do
 };
 
-Difference Compare(const pixels::View&, const pixels::View&); // of one size and one order of channels
-CRect      GetPaintedBox(const pixels::View&);                // on white BGRA
+Difference Compare(const TovixPixels::View&,
+                   const TovixPixels::View&);       // of one size and one order of channels
+CRect      GetPaintedBox(const TovixPixels::View&); // on white BGRA
 
-inline int InkAt(const pixels::View& view, int x, int y) { return 255 - view.Row(y)[4 * x + 1]; }
+inline int InkAt(const TovixPixels::View& view, int x, int y) { return 255 - view.Row(y)[4 * x + 1]; }
 
 } // namespace strokes

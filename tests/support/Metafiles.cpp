@@ -9,9 +9,9 @@
 
 namespace test {
 
-COLORREF GetColour(const pixels::View& view, int x, int y) {
-    pixels::Colour32 colour;
-    pixels::ReadAsSeen(view, x, y, 1, &colour);
+COLORREF GetColour(const TovixPixels::View& view, int x, int y) {
+    TovixPixels::Colour32 colour;
+    TovixPixels::ReadAsSeen(view, x, y, 1, &colour);
     return colour & 0xFFFFFF;
 }
 
@@ -22,7 +22,7 @@ HBITMAP ReadWithOtherTools(const TempFolder& folder, const std::string& command,
                                      "! -type TrueColor bmp3:out.bmp");
     EXPECT_EQ(outcome.status, 0) << outcome.output;
     const std::vector<BYTE> bytes = ReadFile(folder.Path("out.bmp"));
-    return pixels::PixelStore::FromDib(std::span(bytes).subspan(14));
+    return TovixPixels::PixelStore::FromDib(std::span(bytes).subspan(14));
 }
 
 double GetStrayInk(const HBITMAP& a, const HBITMAP& b) {
@@ -64,7 +64,7 @@ HMETAFILE Assemble(const std::vector<std::vector<int>>& records) {
         for (const int word : record)
             out.U16(word);
     }
-    return gdi::OpenWmf(out.U32(3).U16(0).bytes);
+    return TovixDC::OpenWmf(out.U32(3).U16(0).bytes);
 }
 
 } // namespace test

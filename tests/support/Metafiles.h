@@ -6,7 +6,7 @@
 
 namespace test {
 
-COLORREF GetColour(const pixels::View&, int x, int y);
+COLORREF GetColour(const TovixPixels::View&, int x, int y);
 
 // The share of either picture's ink that has none of the other's within two pixels; 1 without much ink
 double GetStrayInk(const HBITMAP&, const HBITMAP&);

@@ -148,10 +148,10 @@ Kernel::CPtr<CLtBitmap> MixedPage::MakePicture(int bitsPerPixel) {
     if (bitsPerPixel == 8) {
         RGBQUAD colours[256];
         for (int i = 0; i < 256; ++i)
-            colours[i] = pixels::ToQuad(RGB(i, 255 - i, 160));
+            colours[i] = TovixPixels::ToQuad(RGB(i, 255 - i, 160));
         picture->SetPalette(colours, 256, 0);
     }
-    const pixels::View view = picture->GetView();
+    const TovixPixels::View view = picture->GetView();
     for (int y = 0; y < view.height; ++y)
         for (int x = 0; x < view.width; ++x) {
             const BYTE pixel[] = {BYTE(x + y / 2), BYTE(x < 50 && y < 40 ? 250 : 2 * y), BYTE(240 - x),

@@ -187,7 +187,7 @@ inline std::vector<BYTE> Export() {
 }
 
 // Within 4 levels of a bitmap render context, further than 2 pixels from any edge there
-inline void ExpectPicture(const pixels::View& shown) {
+inline void ExpectPicture(const TovixPixels::View& shown) {
     const auto move = [](int x, int y) { return T2DLtTranslate(x * MoviePixel, y * MoviePixel); };
     CBitmapRC  context;
     context.Create(size, CBitmapRC::Depth32, page);
@@ -198,13 +198,14 @@ inline void ExpectPicture(const pixels::View& shown) {
                                                     T2DLtRotate(500) + T2DLtScale(1 / 1.25) + move(200, 150));
         Draw(context);
     }
-    Show(In(pixels::Layout::Bgr24, *context.GetBitmap()), "movie-tweened-wanted");
+    Show(In(TovixPixels::Layout::Bgr24, *context.GetBitmap()), "movie-tweened-wanted");
     ASSERT_EQ(CSize(shown.width, shown.height), size);
     const auto wanted = ColoursOf(*context.GetBitmap()), got = ColoursOf(shown);
-    const auto apart = [](pixels::Colour32 a, pixels::Colour32 b) {
+    const auto apart = [](TovixPixels::Colour32 a, TovixPixels::Colour32 b) {
         int most = 0;
         for (int i = 0; i < 3; ++i)
-            most = std::max(most, std::abs(int(pixels::Channel(a, i)) - int(pixels::Channel(b, i))));
+            most =
+                std::max(most, std::abs(int(TovixPixels::Channel(a, i)) - int(TovixPixels::Channel(b, i))));
         return most;
     };
     int    worst = 0, inked = 0;

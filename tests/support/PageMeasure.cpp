@@ -10,18 +10,18 @@
 namespace test {
 namespace {
 
-std::vector<pixels::Colour32> ReadAll(const pixels::View& view) {
-    std::vector<pixels::Colour32> colours(size_t(view.width) * view.height);
+std::vector<TovixPixels::Colour32> ReadAll(const TovixPixels::View& view) {
+    std::vector<TovixPixels::Colour32> colours(size_t(view.width) * view.height);
     for (int y = 0; y < view.height; ++y)
-        for (int x = 0; x < view.width; x += pixels::runLength)
-            pixels::ReadAsSeen(view, x, y, std::min(pixels::runLength, view.width - x),
-                               &colours[size_t(y) * view.width + x]);
+        for (int x = 0; x < view.width; x += TovixPixels::runLength)
+            TovixPixels::ReadAsSeen(view, x, y, std::min(TovixPixels::runLength, view.width - x),
+                                    &colours[size_t(y) * view.width + x]);
     return colours;
 }
 
 } // namespace
 
-double WrongPixels(const pixels::View& page, const pixels::View& direct, int levels) {
+double WrongPixels(const TovixPixels::View& page, const TovixPixels::View& direct, int levels) {
     const int width = direct.width, height = direct.height;
     if (page.IsEmpty() || page.width != width || page.height != height)
         return 100;
@@ -31,11 +31,11 @@ double WrongPixels(const pixels::View& page, const pixels::View& direct, int lev
         int least = 255, most = 0;
         for (int row = std::max(y - 1, 0); row <= std::min(y + 1, height - 1); ++row)
             for (int column = std::max(x - 1, 0); column <= std::min(x + 1, width - 1); ++column) {
-                const int level = pixels::Channel(wanted[size_t(row) * width + column], channel);
+                const int level = TovixPixels::Channel(wanted[size_t(row) * width + column], channel);
                 least           = std::min(least, level);
                 most            = std::max(most, level);
             }
-        const int level = pixels::Channel(ours[size_t(y) * width + x], channel);
+        const int level = TovixPixels::Channel(ours[size_t(y) * width + x], channel);
         return level < least - levels || level > most + levels;
     };
     size_t wrong = 0;
@@ -46,16 +46,16 @@ double WrongPixels(const pixels::View& page, const pixels::View& direct, int lev
     return 100.0 * double(wrong) / double(ours.size());
 }
 
-Kernel::CPtr<TovixGDI::CLtBitmap> ScaledDown(const pixels::View& large, int times) {
+Kernel::CPtr<TovixGDI::CLtBitmap> ScaledDown(const TovixPixels::View& large, int times) {
     const auto colours = ReadAll(large);
     const auto small   = Kernel::MakePtr<TovixGDI::CLtBitmap>(large.width / times, large.height / times, 24,
                                                             Kernel::ColourOrder::Bgr);
-    const pixels::View view = small->GetView();
+    const TovixPixels::View view = small->GetView();
     for (int y = 0; y < view.height; ++y)
         for (int x = 0; x < view.width * 3; ++x) {
             int sum = times * times / 2;
             for (int i = 0; i < times * times; ++i)
-                sum += pixels::Channel(
+                sum += TovixPixels::Channel(
                     colours[size_t(y * times + i / times) * large.width + x / 3 * times + i % times],
                     2 - x % 3);
             view.Row(y)[x] = BYTE(sum / (times * times));

@@ -10,10 +10,10 @@ namespace test {
 // In per cent. A pixel is wrong when a channel lies more than `levels` outside the range of the 3 x 3 pixels
 // around it in the directly drawn page; alpha does not count. 100 for another size. Where edges are soft on
 // both sides, 0.05 is a fair limit; one missing shape gives more than 1.
-double WrongPixels(const pixels::View& page, const pixels::View& direct, int levels = 24);
+double WrongPixels(const TovixPixels::View& page, const TovixPixels::View& direct, int levels = 24);
 
 // Each pixel is the mean of a square: for pages with hard edges, drawn that many times as fine
-Kernel::CPtr<TovixGDI::CLtBitmap> ScaledDown(const pixels::View&, int times);
+Kernel::CPtr<TovixGDI::CLtBitmap> ScaledDown(const TovixPixels::View&, int times);
 
 Kernel::CPtr<TovixGDI::CLtBitmap> LoadPng(const std::string& path); // empty when it cannot be read
 

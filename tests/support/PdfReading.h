@@ -43,10 +43,10 @@ struct PdfOnDisk {
     }
 };
 
-inline COLORREF ColourAt(const pixels::View& view, int x, int y) {
-    pixels::Colour32 colour = 0;
+inline COLORREF ColourAt(const TovixPixels::View& view, int x, int y) {
+    TovixPixels::Colour32 colour = 0;
     if (x < view.width && y < view.height)
-        pixels::ReadAsSeen(view, x, y, 1, &colour);
+        TovixPixels::ReadAsSeen(view, x, y, 1, &colour);
     else
         ADD_FAILURE() << "no pixel at " << x << ", " << y;
     return colour & 0xFFFFFF;

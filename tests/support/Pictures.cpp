@@ -8,7 +8,7 @@
 
 namespace test {
 
-void Show(const pixels::View& view, const std::string& name) {
+void Show(const TovixPixels::View& view, const std::string& name) {
     const auto file = TovixIMG::Codec::FindByExtension(u"png")->Encode({view});
     EXPECT_TRUE(TovixIMG::SaveFile(file, FromUtf8(PicturePath(name + ".png")))) << name;
 }

@@ -7,6 +7,6 @@
 namespace test {
 
 // Leaves pictures/<name>.png in the build folder, for a person to look at.
-void Show(const pixels::View&, const std::string& name);
+void Show(const TovixPixels::View&, const std::string& name);
 
 } // namespace test

@@ -13,64 +13,64 @@ namespace test {
 
 using Words = std::vector<uint64_t>;
 
-inline std::vector<pixels::Layout> AllLayouts() {
-    std::vector<pixels::Layout> all;
-    for (size_t number = 1; number < std::size(pixels::layoutInfos); ++number)
-        all.push_back(pixels::Layout(number));
+inline std::vector<TovixPixels::Layout> AllLayouts() {
+    std::vector<TovixPixels::Layout> all;
+    for (size_t number = 1; number < std::size(TovixPixels::layoutInfos); ++number)
+        all.push_back(TovixPixels::Layout(number));
     return all;
 }
 
 inline std::vector<RGBQUAD> PaletteOf(std::initializer_list<COLORREF> colours) {
     std::vector<RGBQUAD> palette(colours.size());
-    std::ranges::transform(colours, palette.begin(), pixels::ToQuad);
+    std::ranges::transform(colours, palette.begin(), TovixPixels::ToQuad);
     return palette;
 }
 
 // Rows have no padding, so that the address sanitizer sees every overrun. A view keeps its pixels alive.
-inline pixels::View Blank(pixels::Layout layout, int width, int height,
-                          std::span<const RGBQUAD> palette = {}) {
-    return *pixels::PixelStore::Make(width, height, layout, false, palette, 1);
+inline TovixPixels::View Blank(TovixPixels::Layout layout, int width, int height,
+                               std::span<const RGBQUAD> palette = {}) {
+    return *TovixPixels::PixelStore::Make(width, height, layout, false, palette, 1);
 }
 
-inline void SetWords(const pixels::View& view, const Words& words) {
+inline void SetWords(const TovixPixels::View& view, const Words& words) {
     for (int y = 0; y < view.height; ++y)
-        pixels::GetStoredRows(view.layout).write(view, 0, y, view.width, &words[size_t(y) * view.width]);
+        TovixPixels::GetStoredRows(view.layout).write(view, 0, y, view.width, &words[size_t(y) * view.width]);
 }
 
-inline pixels::View Picture(pixels::Layout layout, const Words& words, int rows = 1,
-                            std::span<const RGBQUAD> palette = {}) {
-    const pixels::View view = Blank(layout, int(words.size()) / rows, rows, palette);
+inline TovixPixels::View Picture(TovixPixels::Layout layout, const Words& words, int rows = 1,
+                                 std::span<const RGBQUAD> palette = {}) {
+    const TovixPixels::View view = Blank(layout, int(words.size()) / rows, rows, palette);
     SetWords(view, words);
     return view;
 }
 
-inline Words WordsOf(const pixels::View& view) {
+inline Words WordsOf(const TovixPixels::View& view) {
     Words words(size_t(view.width) * view.height);
     for (int y = 0; y < view.height; ++y)
-        pixels::GetStoredRows(view.layout).read(view, 0, y, view.width, &words[size_t(y) * view.width]);
+        TovixPixels::GetStoredRows(view.layout).read(view, 0, y, view.width, &words[size_t(y) * view.width]);
     return words;
 }
 
 // With alpha as it counts
-inline std::vector<pixels::Colour32> ColoursOf(const pixels::View& view) {
-    std::vector<pixels::Colour32> colours(size_t(view.width) * view.height);
+inline std::vector<TovixPixels::Colour32> ColoursOf(const TovixPixels::View& view) {
+    std::vector<TovixPixels::Colour32> colours(size_t(view.width) * view.height);
     for (int y = 0; y < view.height; ++y)
-        pixels::ReadAsSeen(view, 0, y, view.width, &colours[size_t(y) * view.width]);
+        TovixPixels::ReadAsSeen(view, 0, y, view.width, &colours[size_t(y) * view.width]);
     return colours;
 }
 
 // Random pixels and, where there is one, a random palette
-inline pixels::View Noise(pixels::Layout layout, int width, int height, unsigned seed = 1) {
+inline TovixPixels::View Noise(TovixPixels::Layout layout, int width, int height, unsigned seed = 1) {
     std::mt19937_64      random(seed);
     std::vector<RGBQUAD> palette(256);
-    std::ranges::generate(palette, [&] { return pixels::ToQuad(COLORREF(random())); });
+    std::ranges::generate(palette, [&] { return TovixPixels::ToQuad(COLORREF(random())); });
     Words words(size_t(width) * height);
     std::ranges::generate(words, std::ref(random));
     return Picture(layout, words, height, palette);
 }
 
 // Opaque Rgb32 with what a photograph has: soft shades, hard edges, fine texture and grain
-inline pixels::View Photograph(int width, int height) {
+inline TovixPixels::View Photograph(int width, int height) {
     std::mt19937 random(7);
     Words        words;
     for (int row = 0; row < height; ++row)
@@ -92,19 +92,20 @@ inline pixels::View Photograph(int width, int height) {
                 return std::clamp(int(light[i]) + int(random() % 9) - 4, 0, 255);
             };
             const int red = level(0), green = level(1), blue = level(2);
-            words.push_back(pixels::Pack<pixels::Colour32>(red, green, blue, 255));
+            words.push_back(TovixPixels::Pack<TovixPixels::Colour32>(red, green, blue, 255));
         }
-    return Picture(pixels::Layout::Rgb32, words, height);
+    return Picture(TovixPixels::Layout::Rgb32, words, height);
 }
 
 // Per pixel, summed over red, green and blue
-inline double MeanSquaredError(const pixels::View& a, const pixels::View& b) {
+inline double MeanSquaredError(const TovixPixels::View& a, const TovixPixels::View& b) {
     const auto first = ColoursOf(a), second = ColoursOf(b);
     double     sum = 0;
     for (size_t i = 0; i < first.size(); ++i)
         for (int channel = 0; channel < 3; ++channel)
-            sum += std::pow(
-                int(pixels::Channel(first[i], channel)) - int(pixels::Channel(second[i], channel)), 2);
+            sum += std::pow(int(TovixPixels::Channel(first[i], channel)) -
+                                int(TovixPixels::Channel(second[i], channel)),
+                            2);
     return sum / double(first.size());
 }
 

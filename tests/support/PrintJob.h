@@ -27,7 +27,7 @@ struct PrintJob {
     explicit PrintJob(const TCPrinter& device = SmallPrinter(), const T2DLtGeneral& view = {},
                       const CString& title = u"A test")
         : dc(device.CreatePrinterDC()) {
-        const gdi::Printer& printer = device.printer;
+        const TovixDC::Printer& printer = device.printer;
         context.Create(CRect(0, 0, dc->GetDeviceCaps(HORZRES), dc->GetDeviceCaps(VERTRES)));
         context.AttachDeviceDC(dc.get());
         context.SetViewTransform(view + T2DLtScale(printer.dpi.cx / 72000.) +

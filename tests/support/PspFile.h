@@ -8,7 +8,7 @@
 namespace test {
 
 struct PspLayer {
-    pixels::View      picture;
+    TovixPixels::View picture;
     CPoint            at;
     int               mode = 0, opacity = 255, type = 1;
     bool              hasAlpha = true;
@@ -97,7 +97,7 @@ private:
         for (int channel = 0; channel < 3 + layer.hasAlpha; ++channel) {
             std::vector<BYTE> plane(colours.size());
             std::ranges::transform(colours, plane.begin(),
-                                   [&](auto colour) { return pixels::Channel(colour, channel); });
+                                   [&](auto colour) { return TovixPixels::Channel(colour, channel); });
             const std::vector<BYTE> packed = compression == 0   ? plane
                                              : compression == 1 ? PackRuns(plane)
                                                                 : Deflate(plane);

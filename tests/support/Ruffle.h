@@ -26,7 +26,7 @@ struct Showing {
 
 struct Shown {
     std::vector<std::string> traces;
-    pixels::View             picture; // after the last step
+    TovixPixels::View        picture; // after the last step
 };
 
 // One browser for all. A warning of the player, or a word that never comes, fails the test.

@@ -16,7 +16,8 @@ struct ScanningHost : TovixGDI::CTwain {
     }
 
     void CopyImage(HGLOBAL dib, TW_IMAGEINFO& facts) override {
-        pages.push_back(*pixels::PixelStore::FromDib({static_cast<BYTE*>(GlobalLock(dib)), GlobalSize(dib)}));
+        pages.push_back(
+            *TovixPixels::PixelStore::FromDib({static_cast<BYTE*>(GlobalLock(dib)), GlobalSize(dib)}));
         info = facts;
     }
 
@@ -27,10 +28,10 @@ struct ScanningHost : TovixGDI::CTwain {
         return pages.size();
     }
 
-    std::vector<int>          decisions;
-    size_t                    offered = 0;
-    std::vector<pixels::View> pages;
-    TW_IMAGEINFO              info;
+    std::vector<int>               decisions;
+    size_t                         offered = 0;
+    std::vector<TovixPixels::View> pages;
+    TW_IMAGEINFO                   info;
 };
 
 } // namespace test

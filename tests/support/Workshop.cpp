@@ -7,8 +7,8 @@
 
 namespace test {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 namespace {
 
@@ -20,9 +20,9 @@ std::vector<Levels> LevelsOf(const TovixIMG::Picture& picture, bool asInks) {
     std::vector<Levels> all(colours.size());
     for (size_t i = 0; i < colours.size(); ++i) {
         const DWORD colour = asInks ? DWORD(words[i]) : colours[i] & 0xFFFFFF;
-        const int   alpha  = colour == picture.keyColour ? 0 : pixels::Channel(colours[i], 3);
+        const int   alpha  = colour == picture.keyColour ? 0 : TovixPixels::Channel(colours[i], 3);
         for (int channel = 0; channel < 4 && alpha; ++channel)
-            all[i][channel] = pixels::Channel(colour, channel);
+            all[i][channel] = TovixPixels::Channel(colour, channel);
         all[i].back() = alpha;
     }
     return all;

@@ -6,7 +6,7 @@
 
 namespace test {
 
-pixels::View In(pixels::Layout, const pixels::View&); // a copy
+TovixPixels::View In(TovixPixels::Layout, const TovixPixels::View&); // a copy
 
 // The most that two pictures differ in any channel as they are seen, in levels of 255. Inks count as inks
 // when both have them, and what is wholly transparent has no colour.
@@ -23,11 +23,11 @@ public:
     // Files as ImageMagick sees them, in the size of a model and, if that has them, in its inks. A name may
     // be followed by operations. It is slow to start, so it is better asked for many at once.
     struct Sight {
-        std::string  name;
-        pixels::View model;
+        std::string       name;
+        TovixPixels::View model;
     };
-    std::vector<pixels::View> SeeAll(const std::vector<Sight>&) const;
-    pixels::View              See(const std::string& name, const pixels::View& model) const {
+    std::vector<TovixPixels::View> SeeAll(const std::vector<Sight>&) const;
+    TovixPixels::View              See(const std::string& name, const TovixPixels::View& model) const {
                      return SeeAll({{name, model}}).front();
     }
 

@@ -36,8 +36,9 @@ const struct Script {
 // Nastaliq comes only with a hundred other faces, so it is tried where somebody has it.
 std::vector<Script> GetInstalledScripts() {
     std::vector<Script> installed;
-    std::ranges::copy_if(scripts, std::back_inserter(installed),
-                         [](const Script& script) { return !fonts::FontFace::Family(script.face).empty(); });
+    std::ranges::copy_if(scripts, std::back_inserter(installed), [](const Script& script) {
+        return !TovixFonts::FontFace::Family(script.face).empty();
+    });
     return installed;
 }
 
@@ -52,10 +53,10 @@ Kernel::CPtr<CBitmap> DrawPage(CSize pixels, double units, Draw draw) {
     return page.DetachBitmap();
 }
 
-BYTE GreyAt(const pixels::View& page, int x, int y) { return page.Row(y)[4 * x + 1]; }
+BYTE GreyAt(const TovixPixels::View& page, int x, int y) { return page.Row(y)[4 * x + 1]; }
 
 // In whole black pixels
-double GetInk(const pixels::View& page) {
+double GetInk(const TovixPixels::View& page) {
     double ink = 0;
     for (int y = 0; y < page.height; ++y)
         for (int x = 0; x < page.width; ++x)
@@ -64,7 +65,7 @@ double GetInk(const pixels::View& page) {
 }
 
 // In per cent of the ink that is wanted
-double GetWrongInk(const pixels::View& got, const pixels::View& wanted) {
+double GetWrongInk(const TovixPixels::View& got, const TovixPixels::View& wanted) {
     double wrong = 0;
     for (int y = 0; y < wanted.height; ++y)
         for (int x = 0; x < wanted.width; ++x)

@@ -9,11 +9,11 @@
 namespace test {
 namespace {
 
-using pixels::Colour32;
-using pixels::Layout;
-using pixels::Pack;
+using TovixPixels::Colour32;
+using TovixPixels::Layout;
+using TovixPixels::Pack;
 
-pixels::View Plain(int width, int height, Colour32 colour) {
+TovixPixels::View Plain(int width, int height, Colour32 colour) {
     return Picture(Layout::Rgb32, Words(width * height, colour), height);
 }
 
@@ -29,14 +29,14 @@ PspFile MakeTube(CSize cells, CSize cell) {
     return file;
 }
 
-int GetCell(const CBitmap* tile) { return tile ? pixels::Channel(ColoursOf(*tile).back(), 0) / 20 : -1; }
+int GetCell(const CBitmap* tile) { return tile ? TovixPixels::Channel(ColoursOf(*tile).back(), 0) / 20 : -1; }
 
 struct Tubes : Studio {
     CPtr<CBitmap> Load(const PspFile& file) { return filters.Load(file.Write(), FormatId::Psp, true, 0); }
 };
 
 TEST_F(Tubes, EachCompressionGivesThePixelsInTheirPlace) {
-    const pixels::View photo = Photograph(50, 30);
+    const TovixPixels::View photo = Photograph(50, 30);
     for (const int compression : {0, 1, 2}) {
         const PspFile file{
             .size        = {60, 40},
@@ -67,7 +67,7 @@ TEST_F(Tubes, TwoLayersAgreeWithImageMagick) {
     Words noise = WordsOf(Noise(Layout::Rgb32, 48, 32));
     for (uint64_t& word : noise)
         word |= 0xFF010101; // what burning white with black gives is a matter of definition
-    const pixels::View                under = Photograph(48, 32), over = Picture(Layout::Rgb32, noise, 32);
+    const TovixPixels::View           under = Photograph(48, 32), over = Picture(Layout::Rgb32, noise, 32);
     const std::pair<int, std::string> modes[] = {{0, "Over"},       {1, "Darken"},      {2, "Lighten"},
                                                  {7, "Multiply"},   {8, "Screen"},      {10, "Overlay"},
                                                  {11, "HardLight"}, {13, "Difference"}, {14, "ColorDodge"},
@@ -77,7 +77,7 @@ TEST_F(Tubes, TwoLayersAgreeWithImageMagick) {
     std::vector<Sight> sights;
     for (const auto& [mode, name] : modes)
         sights.push_back({"under.png over.png -alpha off -compose " + name + " -composite", under});
-    const std::vector<pixels::View> theirs = SeeAll(sights);
+    const std::vector<TovixPixels::View> theirs = SeeAll(sights);
     for (size_t i = 0; i < theirs.size(); ++i)
         EXPECT_LE(Difference({*Load({.size   = {48, 32},
                                      .layers = {{under}, {.picture = over, .mode = modes[i].first}}})},
@@ -99,7 +99,7 @@ TEST_F(Tubes, RangesMaskALayerAndDissolvingPicksItsPixels) {
     for (const Colour32 colour :
          ColoursOf(*Load({.size = {5, 1},
          .layers = {{Picture(Layout::Rgb32, ramp)}, {.picture = Plain(5, 1, white), .ranges = ranges}}})))
-        greens.push_back(pixels::Channel(colour, 1));
+        greens.push_back(TovixPixels::Channel(colour, 1));
     EXPECT_THAT(greens, testing::ElementsAre(0, 127, 255, 255, 0));
 
     const auto dissolved =
@@ -197,7 +197,7 @@ TEST_F(Tubes, ABorderOfABitmapIsDrawnAfterOpening) {
     const auto       drawn = ColoursOf(*context.GetBitmap());
     std::vector<int> reds;
     for (int i = 0; i < 9; ++i)
-        reds.push_back(pixels::Channel(drawn[(10 + i / 3 * 35) * 90 + 10 + i % 3 * 35], 0));
+        reds.push_back(TovixPixels::Channel(drawn[(10 + i / 3 * 35) * 90 + 10 + i % 3 * 35], 0));
     EXPECT_THAT(reds, testing::ElementsAre(0, 20, 40, 60, 255, 100, 120, 140, 160));
 }
 

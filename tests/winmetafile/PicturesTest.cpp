@@ -24,7 +24,7 @@ void DrawInto(CGDIMetafile& picture) {
     auto dc = bitmap ? bitmap->CreateDCW({0, 0, 24, 18}, 72) : picture.CreateDCW(box, 72, {}, u"Lines", true);
     CBrush brush(red);
     dc->SelectObject(&brush);
-    dc->Draw(gdi::MakeBox(bitmap ? CRect(-1, -1, 7, 5) : CRect(0, 0, 96, 72)), true, false);
+    dc->Draw(TovixDC::MakeBox(bitmap ? CRect(-1, -1, 7, 5) : CRect(0, 0, 96, 72)), true, false);
     for (int x = 144; x <= box.right; x += 40) {
         dc->MoveTo({x, 0});
         dc->LineTo({x - 60, box.bottom});
@@ -175,10 +175,10 @@ TEST(Pictures, AnotherProgramShowsOurPlaceableFile) {
 
 TEST(Pictures, AFileWithoutAPlaceableHeaderKeepsItsProportions) {
     const test::TempFolder folder;
-    const HMETAFILE        file = test::Assemble({{gdi::wmf::SetWindowExt, 1000, 3000}});
-    test::WriteFile(folder.Path("plain.wmf"), gdi::Bits(file));
+    const HMETAFILE        file = test::Assemble({{TovixDC::wmf::SetWindowExt, 1000, 3000}});
+    test::WriteFile(folder.Path("plain.wmf"), TovixDC::Bits(file));
     CMetafile fromDisk, fromMemory, fromHandle;
-    ASSERT_TRUE(fromDisk.FromDisk(folder.Name("plain.wmf")) && fromMemory.FromMemory(gdi::Bits(file)) &&
+    ASSERT_TRUE(fromDisk.FromDisk(folder.Name("plain.wmf")) && fromMemory.FromMemory(TovixDC::Bits(file)) &&
                 fromHandle.FromHandle(file));
     for (const CMetafile* picture : {&fromDisk, &fromMemory, &fromHandle}) {
         EXPECT_EQ(picture->GetBBox(), CRect(0, 0, 2540, 847));
@@ -187,15 +187,15 @@ TEST(Pictures, AFileWithoutAPlaceableHeaderKeepsItsProportions) {
 }
 
 TEST(Pictures, BoxesOfPlaceableHeadersAndClipboardPictures) {
-    const HMETAFILE file = test::Assemble({{gdi::wmf::Rectangle, 5, 5, 0, 0}});
+    const HMETAFILE file = test::Assemble({{TovixDC::wmf::Rectangle, 5, 5, 0, 0}});
     CMetafile       picture;
     const CRect     flat(7, 9, 7, 9);
-    auto            bytes = gdi::Bits(file, true, &flat, 100);
+    auto            bytes = TovixDC::Bits(file, true, &flat, 100);
     bytes[20] ^= 1; // the checksum
     ASSERT_TRUE(picture.FromMemory(bytes));
     EXPECT_EQ(picture.GetBBox(), CRect(7, 9, 107, 109));
     const CRect upwards(0, 300, 400, 0);
-    ASSERT_TRUE(picture.FromMemory(gdi::Bits(file, true, &upwards, 100)));
+    ASSERT_TRUE(picture.FromMemory(TovixDC::Bits(file, true, &upwards, 100)));
     EXPECT_EQ(picture.GetBBox(), CRect(0, 0, 400, 300));
     bytes[14] = 0; // no units
     ASSERT_TRUE(picture.FromMemory(bytes));
@@ -252,8 +252,8 @@ TEST(DibPictures, ComeOutOfRecords) {
     ByteWriter dib; // one column, the top row first: red, blue
     dib.U32(40).U32(1).U32(-2).U16(1).U16(24).Zeros(24).U32(0xFF0000).U32(0x0000FF);
     ByteWriter older, enhanced;
-    older.U32(0).U16(gdi::wmf::StretchDib).U32(SRCCOPY).U16(0).U16(2).U16(1).Zeros(12).Bytes(dib.bytes);
-    enhanced.U32(gdi::emf::StretchDibits)
+    older.U32(0).U16(TovixDC::wmf::StretchDib).U32(SRCCOPY).U16(0).U16(2).U16(1).Zeros(12).Bytes(dib.bytes);
+    enhanced.U32(TovixDC::emf::StretchDibits)
         .Zeros(36)
         .U32(1)
         .U32(2)

@@ -18,7 +18,7 @@
 #include "tests/support/Recorder.h"
 
 using namespace TovixGDI;
-using namespace gdi::wmf;
+using namespace TovixDC::wmf;
 using test::Assemble, test::GetColour, test::GetStrayInk;
 
 namespace {
@@ -51,7 +51,7 @@ HMETAFILE TwoSquares() {
 
 // Text, a clip, and a picture of four colours of which the upper two are drawn
 HENHMETAFILE MixedEmf() {
-    const auto     dc = gdi::RecordEmf({0, 0, 5292, 2646}); // 200 x 100 pixels
+    const auto     dc = TovixDC::RecordEmf({0, 0, 5292, 2646}); // 200 x 100 pixels
     const LOGFONTW face{.lfHeight = -30, .lfFaceName = u"Liberation Sans"};
     CFont          font;
     font.CreateFontIndirectW(&face);
@@ -60,11 +60,11 @@ HENHMETAFILE MixedEmf() {
     dc->SetTextColor(blue);
     dc->ExtTextOut(5, 5, 0, nullptr, u"Hi  ");
 
-    const HBITMAP picture = pixels::PixelStore::Make(2, 2, pixels::Layout::Bgr24);
+    const HBITMAP picture = TovixPixels::PixelStore::Make(2, 2, TovixPixels::Layout::Bgr24);
     picture->bits[2] = picture->bits[4] = 255;
     dc->IntersectClipRect({100, 0, 200, 50});
     dc->Stretch({100, 0, 200, 100}, picture, {0, 0, 2, 1});
-    return gdi::FinishEmf(*dc);
+    return TovixDC::FinishEmf(*dc);
 }
 
 } // namespace
@@ -72,7 +72,7 @@ HENHMETAFILE MixedEmf() {
 TEST(Players, FilesOfOtherProgramsAgreeWithAnotherRenderer) {
     for (const int which : {0, 1}) {
         const test::TempFolder folder;
-        const HENHMETAFILE     file = gdi::OpenEmf(test::MakeStrangersEmf(folder, which));
+        const HENHMETAFILE     file = TovixDC::OpenEmf(test::MakeStrangersEmf(folder, which));
         ASSERT_TRUE(file);
 
         // The other renderer shows the bounds, where we are given the frame.
@@ -97,8 +97,9 @@ TEST(Players, RecordsAndDirectPlayingAgreeTurnedMirroredAndClipped) {
     const T2DLtGeneral turned = T2DLtTranslate(-400, -400) + T2DLtRotate(3000) + T2DLtTranslate(400, 400);
     for (const int which : {0, 1}) {
         const test::TempFolder folder;
-        const HENHMETAFILE     enhanced = gdi::OpenEmf(test::MakeStrangersEmf(folder, which));
-        for (const MetafileHandle& file : {MetafileHandle(enhanced), MetafileHandle(gdi::ToWmf(enhanced))})
+        const HENHMETAFILE     enhanced = TovixDC::OpenEmf(test::MakeStrangersEmf(folder, which));
+        for (const MetafileHandle& file :
+             {MetafileHandle(enhanced), MetafileHandle(TovixDC::ToWmf(enhanced))})
             for (int i = 0; const auto& [rect, transform] :
                             {std::pair(upright, T2DLtGeneral()), {upright, turned}, {mirrored, {}}}) {
                 Page records({800, 800}), direct({800, 800}, RC_PicMode::Whole);
@@ -120,7 +121,7 @@ TEST(Players, RecordsAndDirectPlayingAgreeTurnedMirroredAndClipped) {
 
 TEST(Players, ThinPensAreAPixelWideOnBitmaps) {
     for (const int width : {0, 1}) {
-        const auto dc = gdi::RecordEmf({0, 0, 2540, 2540});
+        const auto dc = TovixDC::RecordEmf({0, 0, 2540, 2540});
         dc->SetMapMode(MM_ANISOTROPIC);
         dc->SetWindowExt({1440, 1440});
         dc->SetViewportExt({96, 96});
@@ -128,7 +129,7 @@ TEST(Players, ThinPensAreAPixelWideOnBitmaps) {
         dc->SelectObject(&pen);
         dc->MoveTo({720, 144});
         dc->LineTo({720, 1296});
-        const HENHMETAFILE file = gdi::FinishEmf(*dc);
+        const HENHMETAFILE file = TovixDC::FinishEmf(*dc);
         for (const RC_PicMode mode : {RC_PicMode::Records, RC_PicMode::Whole}) {
             Page page({100, 100}, mode);
             page.PlayMetaFile(file, {0, 0, 100, 100});
@@ -158,7 +159,7 @@ TEST(Players, HairlinesOfACoarseFileLookAsInTheWholePicture) {
 }
 
 TEST(Players, DashesLookAsInTheWholePicture) {
-    const auto dc = gdi::RecordEmf({0, 0, 5000, 5000});
+    const auto dc = TovixDC::RecordEmf({0, 0, 5000, 5000});
     dc->SetMapMode(MM_ANISOTROPIC);
     dc->SetWindowExt({1000, 1000});
     dc->SetViewportExt({189, 189});
@@ -171,7 +172,7 @@ TEST(Players, DashesLookAsInTheWholePicture) {
             dc->LineTo({980, y});
             y += 80;
         }
-    const HENHMETAFILE file = gdi::FinishEmf(*dc);
+    const HENHMETAFILE file = TovixDC::FinishEmf(*dc);
     Page               records({500, 500}), whole({500, 500}, RC_PicMode::Whole);
     for (Page* const page : {&records, &whole})
         page->PlayMetaFile(file, {0, 0, 500, 500});
@@ -184,7 +185,7 @@ TEST(Players, PensKeepTheirEndsAndJoinsInEveryKindAndMode) {
     constexpr int plain = PS_SOLID, flat = PS_ENDCAP_FLAT | PS_JOIN_MITER, dashed = PS_DASH | PS_ENDCAP_FLAT;
     for (const bool older : {false, true}) {
         const CRect frame(0, 0, 5292, 5292); // 200 pixels
-        const auto  dc = older ? gdi::RecordWmf({0, 0, 200, 200}) : gdi::RecordEmf(frame);
+        const auto  dc = older ? TovixDC::RecordWmf({0, 0, 200, 200}) : TovixDC::RecordEmf(frame);
         for (int x = 30; const int style : {plain, flat, dashed, PS_GEOMETRIC | PS_JOIN_BEVEL}) {
             CPen pen(style, 20, COLORREF(0));
             dc->SelectObject(&pen);
@@ -196,7 +197,7 @@ TEST(Players, PensKeepTheirEndsAndJoinsInEveryKindAndMode) {
             x += 45;
         }
         const MetafileHandle file =
-            older ? MetafileHandle(gdi::FinishWmf(*dc)) : MetafileHandle(gdi::FinishEmf(*dc));
+            older ? MetafileHandle(TovixDC::FinishWmf(*dc)) : MetafileHandle(TovixDC::FinishEmf(*dc));
         Page records({200, 200}), whole({200, 200}, RC_PicMode::Whole);
         for (Page* const page : {&records, &whole})
             page->PlayMetaFile(file, {0, 0, 200, 200});
@@ -208,8 +209,8 @@ TEST(Players, PensKeepTheirEndsAndJoinsInEveryKindAndMode) {
 }
 
 TEST(Players, WhatTheOlderKindCannotHoldIsPlayedFromTheNewerOne) {
-    const auto    dc     = gdi::RecordEmf({0, 0, 5292, 2646}); // 200 x 100 pixels
-    const HBITMAP fading = pixels::PixelStore::Make(16, 1, pixels::Layout::Bgr32);
+    const auto    dc     = TovixDC::RecordEmf({0, 0, 5292, 2646}); // 200 x 100 pixels
+    const HBITMAP fading = TovixPixels::PixelStore::Make(16, 1, TovixPixels::Layout::Bgr32);
     for (int x = 0; x < 16; ++x)
         fading->bits[4 * x + 3] = BYTE(17 * x);
     fading->alphaCounts = true;
@@ -222,7 +223,7 @@ TEST(Players, WhatTheOlderKindCannotHoldIsPlayedFromTheNewerOne) {
     dc->LineTo({200, 70});
 
     CEnhMetafile picture;
-    ASSERT_TRUE(picture.FromHEnhMetafile(gdi::FinishEmf(*dc)));
+    ASSERT_TRUE(picture.FromHEnhMetafile(TovixDC::FinishEmf(*dc)));
     Page page({200, 100}), byHandle({200, 100});
     page.PlayMetaFile(&picture, {0, 0, 200, 100});
     byHandle.PlayMetaFile(picture.GetHandle(), {0, 0, 200, 100});
@@ -232,14 +233,14 @@ TEST(Players, WhatTheOlderKindCannotHoldIsPlayedFromTheNewerOne) {
 }
 
 TEST(Players, LinesFadeWithTheRestOfThePicture) {
-    const auto dc = gdi::RecordEmf({0, 0, 2646, 2646});
+    const auto dc = TovixDC::RecordEmf({0, 0, 2646, 2646});
     CPen       pen(PS_SOLID, 20, COLORREF(0));
     dc->SelectObject(&pen);
     dc->MoveTo({10, 50});
     dc->LineTo({90, 50});
     Page                page({100, 100});
     const CBrushSession half(&page, white, BYTE(128));
-    page.PlayMetaFile(gdi::FinishEmf(*dc), {0, 0, 100, 100});
+    page.PlayMetaFile(TovixDC::FinishEmf(*dc), {0, 0, 100, 100});
     EXPECT_NEAR(page.At(50, 50) & 255, 127, 1);
 }
 
@@ -247,20 +248,20 @@ TEST(Players, LinesFadeWithTheRestOfThePicture) {
 // between
 // The fourth byte of such a picture counts for nothing, and is mostly 0.
 TEST(Players, AnOpaquePictureFadesAsAWhole) {
-    const auto    dc  = gdi::RecordEmf({0, 0, 2646, 2646}); // 100 pixels
-    const HBITMAP red = pixels::PixelStore::Make(1, 1, pixels::Layout::Bgr24);
+    const auto    dc  = TovixDC::RecordEmf({0, 0, 2646, 2646}); // 100 pixels
+    const HBITMAP red = TovixPixels::PixelStore::Make(1, 1, TovixPixels::Layout::Bgr24);
     red->bits[2]      = 255;
     dc->Stretch({0, 0, 100, 100}, red, {0, 0, 1, 1}, SRCCOPY, false, 254);
-    std::vector<BYTE> bytes = gdi::Bits(gdi::FinishEmf(*dc));
-    for (const auto& record : gdi::OpenEmf(bytes)->records)
-        if (record.type == gdi::emf::AlphaBlend) {
+    std::vector<BYTE> bytes = TovixDC::Bits(TovixDC::FinishEmf(*dc));
+    for (const auto& record : TovixDC::OpenEmf(bytes)->records)
+        if (record.type == TovixDC::emf::AlphaBlend) {
             constexpr size_t operation = 40, opacity = operation + 2, usesAlpha = operation + 3;
             bytes[record.offset + opacity]         = 128;
             bytes[record.offset + usesAlpha]       = 0;
             bytes[record.offset + record.size - 1] = 0;
         }
     Page page({100, 100});
-    page.PlayMetaFile(gdi::OpenEmf(bytes), {0, 0, 100, 100});
+    page.PlayMetaFile(TovixDC::OpenEmf(bytes), {0, 0, 100, 100});
     EXPECT_NEAR(page.At(50, 50) >> 8 & 255, 127, 1);
     EXPECT_GE(page.At(50, 50) & 255, 254u);
 }
@@ -268,14 +269,14 @@ TEST(Players, AnOpaquePictureFadesAsAWhole) {
 // Over black and over white
 TEST(Players, ShapesCombineWithWhatLiesBeneathAsInTheWholePicture) {
     for (int code = R2_BLACK; code <= R2_WHITE; ++code) {
-        const auto dc = gdi::RecordEmf({0, 0, 2646, 2646});
+        const auto dc = TovixDC::RecordEmf({0, 0, 2646, 2646});
         CBrush     black(COLORREF(0)), orange(RGB(255, 160, 0));
         dc->SelectObject(&black);
-        dc->Draw(gdi::MakeBox(CRect(0, 0, 50, 100)), true, false);
+        dc->Draw(TovixDC::MakeBox(CRect(0, 0, 50, 100)), true, false);
         dc->SetROP2(code);
         dc->SelectObject(&orange);
-        dc->Draw(gdi::MakeBox(CRect(20, 20, 80, 80)), true, false);
-        const HENHMETAFILE file = gdi::FinishEmf(*dc);
+        dc->Draw(TovixDC::MakeBox(CRect(20, 20, 80, 80)), true, false);
+        const HENHMETAFILE file = TovixDC::FinishEmf(*dc);
         Page               records({100, 100}), whole({100, 100}, RC_PicMode::Whole);
         for (Page* const page : {&records, &whole})
             page->PlayMetaFile(file, {0, 0, 100, 100});
@@ -289,7 +290,7 @@ TEST(Players, ShapesCombineWithWhatLiesBeneathAsInTheWholePicture) {
 }
 
 TEST(Players, AGradientInStripsFillsItsShapeAsOne) {
-    const auto dc = gdi::RecordEmf({0, 0, 2540, 2540});
+    const auto dc = TovixDC::RecordEmf({0, 0, 2540, 2540});
     dc->SetMapMode(MM_ANISOTROPIC);
     dc->SetWindowExt({1000, 1000});
     dc->SetViewportExt({96, 96});
@@ -318,7 +319,7 @@ TEST(Players, AGradientInStripsFillsItsShapeAsOne) {
     dc->Polygon(circle.data(), int(circle.size()));
     dc->SetROP2(R2_XORPEN);
     drawStrips(500);
-    const HENHMETAFILE file = gdi::FinishEmf(*dc);
+    const HENHMETAFILE file = TovixDC::FinishEmf(*dc);
     for (const int size : {60, 100, 700}) {
         Page page({size, size});
         page.PlayMetaFile(file, {0, 0, size, size});
@@ -334,7 +335,7 @@ TEST(Players, AGradientInStripsFillsItsShapeAsOne) {
 }
 
 TEST(Players, RingsNarrowerThanAPixelLetNothingThrough) {
-    const auto dc = gdi::RecordEmf({0, 0, 2540, 2540});
+    const auto dc = TovixDC::RecordEmf({0, 0, 2540, 2540});
     dc->SetMapMode(MM_ANISOTROPIC);
     dc->SetWindowExt({1000, 1000});
     dc->SetViewportExt({96, 96});
@@ -352,7 +353,7 @@ TEST(Players, RingsNarrowerThanAPixelLetNothingThrough) {
         i < 249 ? dc->PolyPolygon(points, counts, 2) : dc->Polygon(points, 4);
         dc->SelectObject(before);
     }
-    const HENHMETAFILE file = gdi::FinishEmf(*dc);
+    const HENHMETAFILE file = TovixDC::FinishEmf(*dc);
     for (const int size : {73, 300}) {
         Page page({size, size});
         page.PlayMetaFile(file, {0, 0, size, size});
@@ -408,15 +409,15 @@ TEST(Players, APictureArrivesInTheKindThatTheModeAsksFor) {
         }
         std::optional<bool> enhanced;
     };
-    const auto        recording = gdi::RecordEmf({0, 0, 2646, 2646});
-    const gdi::Region disc{gdi::MakeRoundBox({0, 0, 100, 100}, {100, 100})};
+    const auto            recording = TovixDC::RecordEmf({0, 0, 2646, 2646});
+    const TovixDC::Region disc{TovixDC::MakeRoundBox({0, 0, 100, 100}, {100, 100})};
     recording->SelectClipRgn(&disc);
-    recording->Draw(gdi::MakeBox({0, 0, 100, 100}), true, true);
+    recording->Draw(TovixDC::MakeBox({0, 0, 100, 100}), true, true);
 
     CMetafile    older;
     CEnhMetafile newer, roundlyClipped;
     ASSERT_TRUE(older.FromHandle(TwoSquares()) && newer.FromHEnhMetafile(MixedEmf()) &&
-                roundlyClipped.FromHEnhMetafile(gdi::FinishEmf(*recording)));
+                roundlyClipped.FromHEnhMetafile(TovixDC::FinishEmf(*recording)));
     const std::tuple<RC_PicMode, const CGDIMetafile*, bool> cases[] = {
         {RC_PicMode::Records, &older, false},
         {RC_PicMode::Records, &newer, false},
@@ -436,7 +437,7 @@ TEST(Players, APictureArrivesInTheKindThatTheModeAsksFor) {
 
 TEST(Players, APictureAndItsMaskAreOnePictureWithHoles) {
     const auto halves = [](COLORREF left, COLORREF right) {
-        const HBITMAP picture = pixels::PixelStore::Make(2, 1, pixels::Layout::Bgr24);
+        const HBITMAP picture = TovixPixels::PixelStore::Make(2, 1, TovixPixels::Layout::Bgr24);
         const CRect   first(0, 0, 1, 1), second(1, 0, 2, 1);
         Kernel::ClearImage(*picture, left, &first);
         Kernel::ClearImage(*picture, right, &second);
@@ -444,7 +445,8 @@ TEST(Players, APictureAndItsMaskAreOnePictureWithHoles) {
     };
     const CRect box(0, 0, 200, 100), whole(0, 0, 2, 1);
     const auto  draw = [&](CDC& dc, bool maskFirst) {
-        dc.Paint(gdi::MakeBox(box), std::make_shared<gdi::Brush>(gdi::Brush{.colour = green}), R2_COPYPEN);
+        dc.Paint(TovixDC::MakeBox(box), std::make_shared<TovixDC::Brush>(TovixDC::Brush{.colour = green}),
+                  R2_COPYPEN);
         if (maskFirst) {
             dc.Stretch(box, halves(0, white), whole, SRCAND);
             dc.Stretch(box, halves(red, 0), whole, SRCPAINT);
@@ -454,11 +456,11 @@ TEST(Players, APictureAndItsMaskAreOnePictureWithHoles) {
         }
     };
     for (const bool maskFirst : {true, false}) {
-        const auto older = gdi::RecordWmf(box), newer = gdi::RecordEmf({0, 0, 5292, 2646});
+        const auto older = TovixDC::RecordWmf(box), newer = TovixDC::RecordEmf({0, 0, 5292, 2646});
         draw(*older, maskFirst);
         draw(*newer, maskFirst);
         for (const MetafileHandle& file :
-             {MetafileHandle(gdi::FinishWmf(*older)), {gdi::FinishEmf(*newer)}}) {
+             {MetafileHandle(TovixDC::FinishWmf(*older)), {TovixDC::FinishEmf(*newer)}}) {
             Page page({200, 100});
             page.PlayMetaFile(file, box);
             EXPECT_EQ(page.At(50, 50), red) << file.index() << maskFirst;
@@ -469,7 +471,7 @@ TEST(Players, APictureAndItsMaskAreOnePictureWithHoles) {
 
 TEST(Players, ABitmapPictureIsDrawnToo) {
     CDiBitmap     picture;
-    const HBITMAP photo = pixels::PixelStore::Make(40, 30, pixels::Layout::Bgr24);
+    const HBITMAP photo = TovixPixels::PixelStore::Make(40, 30, TovixPixels::Layout::Bgr24);
     Kernel::CopyPixels(*photo, test::Photograph(40, 30));
     ASSERT_TRUE(picture.FromMemory(photo->ToDib(), true));
     Page page({80, 60});
@@ -522,7 +524,7 @@ TEST(Players, TheCallersTransparencyKeepsItsPlace) {
 
 TEST(Players, TheCallersTransparencyHoldsForTextToo) {
     CBrush         brush(blue);
-    const auto     dc       = gdi::RecordEmf({0, 0, 2646, 2646}); // 100 pixels
+    const auto     dc       = TovixDC::RecordEmf({0, 0, 2646, 2646}); // 100 pixels
     const CPoint   square[] = {{0, 50}, {100, 50}, {100, 100}, {0, 100}};
     const LOGFONTW face{.lfHeight = -50, .lfFaceName = u"Liberation Sans"};
     CFont          font;
@@ -533,7 +535,7 @@ TEST(Players, TheCallersTransparencyHoldsForTextToo) {
     dc->ExtTextOut(0, 0, 0, nullptr, u"HHH");
     dc->SelectObject(&brush);
     dc->Polygon(square, 4);
-    const HENHMETAFILE file = gdi::FinishEmf(*dc);
+    const HENHMETAFILE file = TovixDC::FinishEmf(*dc);
 
     for (const RC_PicMode mode : {RC_PicMode::Records, RC_PicMode::Whole}) {
         Page page({100, 100}, mode);
@@ -595,18 +597,18 @@ TEST(Players, TheHostHearsOfRecordsThatWereLeftOut) {
 }
 
 TEST(Players, APathStaysForTheNextFill) {
-    const auto dc = gdi::RecordEmf({0, 0, 5292, 2646});
+    const auto dc = TovixDC::RecordEmf({0, 0, 5292, 2646});
     ByteWriter out;
-    out.bytes = gdi::Bits(gdi::FinishEmf(*dc));
-    out.bytes.resize(gdi::OpenEmf(out.bytes)->records[0].size);
-    out.U32(gdi::emf::BeginPath).U32(8);
-    out.U32(gdi::emf::Rectangle).U32(24).U32(0).U32(0).U32(50).U32(50);
-    out.U32(gdi::emf::EndPath).U32(8);
+    out.bytes = TovixDC::Bits(TovixDC::FinishEmf(*dc));
+    out.bytes.resize(TovixDC::OpenEmf(out.bytes)->records[0].size);
+    out.U32(TovixDC::emf::BeginPath).U32(8);
+    out.U32(TovixDC::emf::Rectangle).U32(24).U32(0).U32(0).U32(50).U32(50);
+    out.U32(TovixDC::emf::EndPath).U32(8);
     for (const auto record :
-         {gdi::emf::FillPath, gdi::emf::FillPath, gdi::emf::AbortPath, gdi::emf::FillPath})
+         {TovixDC::emf::FillPath, TovixDC::emf::FillPath, TovixDC::emf::AbortPath, TovixDC::emf::FillPath})
         out.U32(record).U32(24).U32(0).U32(0).U32(0).U32(0);
     test::Recorder context;
-    context.PlayMetaFile(gdi::OpenEmf(out.bytes), {0, 0, 200000, 100000});
+    context.PlayMetaFile(TovixDC::OpenEmf(out.bytes), {0, 0, 200000, 100000});
     EXPECT_THAT(context.Kinds(), testing::ElementsAre("fill", "fill"));
 }
 
@@ -661,9 +663,9 @@ TEST(Walkers, ColoursFontsAndCompatibility) {
     EXPECT_THAT(colours.GetEntries(), testing::Contains(testing::Key(blue)));
 
     for (const float shear : {0.f, 0.5f}) {
-        ByteWriter file{gdi::Bits(MixedEmf())};
+        ByteWriter file{TovixDC::Bits(MixedEmf())};
         file.bytes.resize(108);
-        file.U32(gdi::emf::SetWorldTransform).U32(32).F32(2).F32(shear).F32(0).F32(2).F32(5).F32(5);
+        file.U32(TovixDC::emf::SetWorldTransform).U32(32).F32(2).F32(shear).F32(0).F32(2).F32(5).F32(5);
         ASSERT_TRUE(enhanced.FromMemory(file.bytes));
         EXPECT_EQ(enhanced.IsRCCompatible(), shear == 0);
     }
@@ -671,9 +673,9 @@ TEST(Walkers, ColoursFontsAndCompatibility) {
 
 TEST(Walkers, ALineEndTakesItsShapeFromAResource) {
     static const std::vector<BYTE> picture =
-        gdi::Bits(Assemble({{Polygon, 2, 0, 0, 99, 99},
-                            {PolyPolygon, 2, 3, 3, 0, 0, 10, 0, 0, 10, 20, 0, 30, 0, 20, 40}}),
-                  true);
+        TovixDC::Bits(Assemble({{Polygon, 2, 0, 0, 99, 99},
+                                {PolyPolygon, 2, 3, 3, 0, 0, 10, 0, 0, 10, 20, 0, 30, 0, 20, 40}}),
+                      true);
     CLineEndFactory::Instance(); // other tests go on seeing the built-in shape
     AddResource(nullptr, LineEndTypeToResource(LineEnd::Type(3)), "WMF", picture);
     const CMetaFileLineEnds shape{LineEnd::Type(3)};
@@ -718,8 +720,8 @@ TEST(Players, HostileFilesLeaveTheStacksAsTheyWere) {
             ASSERT_TRUE(!page.PopPen() && !page.PopBrush() && !page.PopFont());
         }
     };
-    test::ForEachDamaged(gdi::Bits(MixedEmf()), 400,
-                         [&](std::vector<BYTE> bytes) { play(gdi::OpenEmf(std::move(bytes))); });
-    test::ForEachDamaged(gdi::Bits(TwoSquares()), 400,
-                         [&](std::vector<BYTE> bytes) { play(gdi::OpenWmf(std::move(bytes))); });
+    test::ForEachDamaged(TovixDC::Bits(MixedEmf()), 400,
+                         [&](std::vector<BYTE> bytes) { play(TovixDC::OpenEmf(std::move(bytes))); });
+    test::ForEachDamaged(TovixDC::Bits(TwoSquares()), 400,
+                         [&](std::vector<BYTE> bytes) { play(TovixDC::OpenWmf(std::move(bytes))); });
 }

@@ -83,9 +83,9 @@ void CBitmapMesh::ScanAdaptive(Kernel::CBaseBitmap& target, const T2DMatrix3x3& 
 
 // ---- Stored forms
 
-const fields::List<CBitmapMesh>& CBitmapMesh::Fields() {
-    using fields::Field;
-    static const fields::List<CBitmapMesh> list{
+const TovixFields::List<CBitmapMesh>& CBitmapMesh::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<CBitmapMesh> list{
         Field(&CBitmapMesh::quality, "quality").Default(10),
         Field(&CBitmapMesh::interpolator, "interpolator").Default(Interpolator_BicubicCorners),
         Field(&CBitmapMesh::extrapolator, "extrapolator").Default(Extrapolator_Mirror)};

@@ -81,7 +81,7 @@ protected:
     } // of those that may show
 
 private:
-    static const fields::List<CBitmapMesh>& Fields();
+    static const TovixFields::List<CBitmapMesh>& Fields();
 
     Render_Interpolator        interpolator = Interpolator_BicubicCorners;
     Render_Extrapolator        extrapolator = Extrapolator_Mirror;

@@ -14,7 +14,7 @@
 namespace TovixGDI {
 namespace {
 
-void FillPlane(const pixels::View& map, const CRect& area, BYTE level) {
+void FillPlane(const TovixPixels::View& map, const CRect& area, BYTE level) {
     for (int y = area.top; map.alpha && y < area.bottom; ++y)
         std::memset(map.AlphaRow(y) + area.left, level, area.Width());
 }

@@ -12,8 +12,8 @@
 namespace TovixGDI {
 namespace {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 using Floats = float __attribute__((vector_size(16)));
 using Ints   = int32_t __attribute__((vector_size(16)));
@@ -95,7 +95,7 @@ Levels Mix(const std::array<Sample, 16>& samples, bool cubic, double u, double v
 
 // ---- Along a span
 
-using Span = raster::QuadSpan<Levels>;
+using Span = TovixRaster::QuadSpan<Levels>;
 
 // In whole numbers, so that a pixel is the same wherever its span is cut
 constexpr int   fractionBits = 23;
@@ -151,7 +151,8 @@ void WriteIndirectly(const View& target, CPoint origin, const Span& span) {
                 target.Row(y)[x + i] =
                     BYTE(Kernel::GreyLevel(BYTE(words[i]), BYTE(words[i] >> 8), BYTE(words[i] >> 16)));
         } else {
-            pixels::GetColourRows<pixels::Colour32>(target.layout).write(target, x, y, count, words);
+            TovixPixels::GetColourRows<TovixPixels::Colour32>(target.layout)
+                .write(target, x, y, count, words);
         }
     }
 }
@@ -212,7 +213,7 @@ void MeshGradient::Paint(const View& target, CPoint origin, const CRect& area) c
         return PaintWithRim(area, valuesIn, write, alphaAt);
     ParallelRows(area.Height(), area.Width(), [&](int top, int bottom) {
         const CRect band(area.left, area.top + top, area.right, area.top + bottom);
-        grid.ForEachQuad(band, valuesIn, [&](const auto& quad) { raster::ScanQuad(quad, band, write); });
+        grid.ForEachQuad(band, valuesIn, [&](const auto& quad) { TovixRaster::ScanQuad(quad, band, write); });
     });
 }
 
@@ -229,10 +230,10 @@ void MeshGradient::PaintWithRim(const CRect& area, ValuesIn valuesIn, Write writ
         grid.ForEachRimQuad(inside, valuesIn, [&](auto quad) {
             for (auto& vertex : quad)
                 vertex.values = Hold(vertex.values - Levels{Floats{} + 0.5f, 0.5f});
-            raster::ScanQuad(quad, inside, write);
+            TovixRaster::ScanQuad(quad, inside, write);
         });
         grid.ForEachQuad(band, valuesIn, [&](const auto& quad) {
-            raster::ScanQuad(quad, band, [&](Span span) {
+            TovixRaster::ScanQuad(quad, band, [&](Span span) {
                 std::memset(held.At(span.from, span.y), 255, span.to - span.from);
                 span.from = std::max(span.from, area.left);
                 span.to   = std::min(span.to, area.right);

@@ -18,7 +18,7 @@ public:
 
     // Writes the pixels of the area that patches cover. The target's first pixel stands at the origin. Eight
     // bits take grey levels; a plane takes alpha only beside inks. With alpha the rim is smooth.
-    void Paint(const pixels::View& target, CPoint origin, const CRect& area) const;
+    void Paint(const TovixPixels::View& target, CPoint origin, const CRect& area) const;
 
 private:
     template <class ValuesIn, class Write, class AlphaAt>

@@ -52,7 +52,7 @@ private:
 
 template <class ValuesIn, class Visit>
 void MeshGrid::ForEachQuad(const CRect& part, ValuesIn valuesIn, Visit visit) const {
-    using Vertex = raster::QuadVertex<decltype(valuesIn(patches[0])(0.0, 0.0))>;
+    using Vertex = TovixRaster::QuadVertex<decltype(valuesIn(patches[0])(0.0, 0.0))>;
     std::vector<Vertex> upper, lower;
     for (const Patch& patch : patches) {
         if (!Touches(patch.box, part))
@@ -86,7 +86,7 @@ void MeshGrid::ForEachQuad(const CRect& part, ValuesIn valuesIn, Visit visit) co
 
 template <class ValuesIn, class Visit>
 void MeshGrid::ForEachRimQuad(const CRect& part, ValuesIn valuesIn, Visit visit) const {
-    using Vertex = raster::QuadVertex<decltype(valuesIn(patches[0])(0.0, 0.0))>;
+    using Vertex = TovixRaster::QuadVertex<decltype(valuesIn(patches[0])(0.0, 0.0))>;
     for (const Patch& patch : patches) {
         if (!Touches(patch.box, part))
             continue;

@@ -208,11 +208,11 @@ bool CWarpMesh::operator==(const CBitmapMesh& mesh) const {
 
 // ---- Stored forms
 
-const fields::List<CWarpMesh>& CWarpMesh::Fields() {
-    using fields::Field;
-    static const fields::List<CWarpMesh> list{Field(&CWarpMesh::envelope, "EnvelopeID").Default(-1),
-                                              Field(&CWarpMesh::warpFill, "WarpFill"),
-                                              Field(&CWarpMesh::warpLine, "WarpLine").Default(true)};
+const TovixFields::List<CWarpMesh>& CWarpMesh::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<CWarpMesh> list{Field(&CWarpMesh::envelope, "EnvelopeID").Default(-1),
+                                                   Field(&CWarpMesh::warpFill, "WarpFill"),
+                                                   Field(&CWarpMesh::warpLine, "WarpLine").Default(true)};
     return list;
 }
 

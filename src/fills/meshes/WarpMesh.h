@@ -159,7 +159,7 @@ protected:
     void ScanAdaptive(Kernel::CBaseBitmap&, const T2DMatrix3x3& toPixels) const override;
 
 private:
-    static const fields::List<CWarpMesh>& Fields();
+    static const TovixFields::List<CWarpMesh>& Fields();
 
     CWarpMesh* GetLattice() const { return source ? counterpart : nullptr; }
     bool       HasFittingLattice() const;

@@ -20,12 +20,12 @@
 namespace TovixGDI {
 namespace {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 using Place = double __attribute__((vector_size(16)));
-using Quad  = std::array<raster::QuadVertex<Place>, 4>;
-using Span  = raster::QuadSpan<Place>;
+using Quad  = std::array<TovixRaster::QuadVertex<Place>, 4>;
+using Span  = TovixRaster::QuadSpan<Place>;
 
 CRect WholeOf(const View& view) { return {0, 0, view.width, view.height}; }
 
@@ -57,7 +57,7 @@ public:
     std::optional<T2DDblRect> GetBox(const CRect& part) const {
         T2DDblRect box(HUGE_VAL, -HUGE_VAL, HUGE_VAL, -HUGE_VAL);
         ForEachQuad(part, [&](const Quad& quad) {
-            raster::ScanQuad(quad, part, [&](const Span& span) {
+            TovixRaster::ScanQuad(quad, part, [&](const Span& span) {
                 for (const int x : {span.from, span.to - 1}) {
                     const Place place = span.values + span.step * (double(x) - span.first);
                     box |= T2DDblPoint(place[0], place[1]);
@@ -80,7 +80,7 @@ Layout GetResultLayout(const View& picture) {
 }
 
 View Convert(const View& picture, const CRect& part) {
-    View copy = raster::MakePixels(GetResultLayout(picture), part.Width(), part.Height());
+    View copy = TovixRaster::MakePixels(GetResultLayout(picture), part.Width(), part.Height());
     if (!Kernel::CopyPixels(copy, picture, &part))
         return {};
     copy.alphaCounts = picture.HasTransparency();
@@ -129,7 +129,7 @@ public:
                                               WholeOf(picture)));
         if (shift == CSize() || samples.IsEmpty())
             return;
-        View reduced        = raster::MakePixels(samples.layout, right - left, bottom - top);
+        View reduced        = TovixRaster::MakePixels(samples.layout, right - left, bottom - top);
         reduced.alphaCounts = samples.alphaCounts;
         ReduceByBoxes(reduced, samples, readable ? origin : CPoint(), shift);
         samples = reduced;
@@ -154,7 +154,7 @@ public:
             return sample(span.from, span.to - span.from, out);
 
         const int  size = GetSampleSize(samples.layout), wantedSize = GetSampleSize(wanted);
-        const bool swapped = Describe(samples.layout).model == pixels::Model::Rgb;
+        const bool swapped = Describe(samples.layout).model == TovixPixels::Model::Rgb;
         for (int x = span.from; x < span.to; x += spanPiece) {
             const int count = std::min(spanPiece, span.to - x);
             BYTE      row[4 * spanPiece]; // so that all pixels can be read as words
@@ -305,7 +305,7 @@ struct PictureWarp {
                 return;
             grid.ForEachQuad(band, [&](const Quad& quad) {
                 if (!IsBesidePicture(quad, picture, margin))
-                    raster::ScanQuad(quad, band, write);
+                    TovixRaster::ScanQuad(quad, band, write);
             });
 
             CPoint     done      = band.TopLeft();

@@ -56,8 +56,8 @@ Kernel::CPtr<CBitmap> ShowPlate(const CBitmap& inks) {
     const auto light = CreateSpanMap(SpanFormat::Bgra, inks.Size(), false);
     if (!light)
         return nullptr;
-    pixels::StoredPass(*light, inks,
-                       [](uint64_t, uint64_t ink) { return 0xFF000000 | (255 - (ink & 255)) * 0x010101; });
+    TovixPixels::StoredPass(
+        *light, inks, [](uint64_t, uint64_t ink) { return 0xFF000000 | (255 - (ink & 255)) * 0x010101; });
     if (inks.GetView().HasTransparency())
         Kernel::CopyAlpha(*light, inks.GetView());
     return light;
@@ -209,8 +209,8 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
         picture = adjusted;
     }
 
-    const pixels::View view   = GetDrawnPixels(*picture);
-    const auto         sample = [&](SpanFormat as) {
+    const TovixPixels::View view   = GetDrawnPixels(*picture);
+    const auto              sample = [&](SpanFormat as) {
         return tiling ? helper.PrepareTiled(view, as, area) : helper.PrepareStretched(view, as);
     };
     const bool inks    = IsInk(view.layout);
@@ -372,12 +372,12 @@ DWORD CFillBitmap::GetHash() const {
 
 // Persistence
 
-const fields::List<CFillBitmap>& CFillBitmap::Flags() {
-    using fields::Field;
-    static const fields::List<CFillBitmap> list{Field(&CFillBitmap::tiling, "Tiling").Default(true),
-                                                Field(&CFillBitmap::mirrored, "InvertTile"),
-                                                Field(&CFillBitmap::gradientRecolour, "GradientReColour"),
-                                                Field(&CFillBitmap::framed, "TiledFrame").NotCompared()};
+const TovixFields::List<CFillBitmap>& CFillBitmap::Flags() {
+    using TovixFields::Field;
+    static const TovixFields::List<CFillBitmap> list{
+        Field(&CFillBitmap::tiling, "Tiling").Default(true), Field(&CFillBitmap::mirrored, "InvertTile"),
+        Field(&CFillBitmap::gradientRecolour, "GradientReColour"),
+        Field(&CFillBitmap::framed, "TiledFrame").NotCompared()};
     return list;
 }
 

@@ -92,7 +92,7 @@ protected:
     bool              DrawMap(CBitmap&, const FillDrawing&, const CRect&, bool inBands) const override;
 
 private:
-    static const fields::List<CFillBitmap>& Flags();
+    static const TovixFields::List<CFillBitmap>& Flags();
 
     bool HasPicture() const;
     bool ChangesColours(const CFillAttributes&) const;

@@ -15,8 +15,8 @@ namespace TovixGDI {
 
 namespace {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 bool CanGive(const View& picture, SpanFormat format) {
     return !picture.IsEmpty() && (format != SpanFormat::Cmyk || IsInk(picture.layout));

@@ -32,17 +32,17 @@ public:
 
     // CMYK spans need a picture of inks. Tiles take the nearest pixel. Blank: no picture, or a placement that
     // spans no area.
-    std::unique_ptr<SpanSource> PrepareTiled(const pixels::View& picture, SpanFormat,
-                                             const CRect&        area) const;
-    std::unique_ptr<SpanSource> PrepareStretched(const pixels::View& picture, SpanFormat) const;
-    SamplePlacement             PlaceStretched(const pixels::View& picture) const;
+    std::unique_ptr<SpanSource> PrepareTiled(const TovixPixels::View& picture, SpanFormat,
+                                             const CRect&             area) const;
+    std::unique_ptr<SpanSource> PrepareStretched(const TovixPixels::View& picture, SpanFormat) const;
+    SamplePlacement             PlaceStretched(const TovixPixels::View& picture) const;
 
     // The same into the clip rectangle of a map
     bool FillTiled(CBitmap& map, const CBitmap& picture) const;
     bool FillBitmap(CBitmap& map, const CBitmap& picture) const;
 
 private:
-    CSize GetWholeSize(const pixels::View& picture) const;
+    CSize GetWholeSize(const TovixPixels::View& picture) const;
 };
 
 } // namespace TovixGDI

@@ -25,7 +25,7 @@ std::vector<BYTE> GetAlphas(const std::vector<DWORD>& palette) {
 }
 
 // The tile is a map of that format, whose rows have no gaps.
-void PaintTile(const pixels::View& tile, SpanFormat format, const std::vector<BYTE>& plasma,
+void PaintTile(const TovixPixels::View& tile, SpanFormat format, const std::vector<BYTE>& plasma,
                const ColourIntPairs& stops) {
     if (format == SpanFormat::Opacity)
         return Paint(tile.bits, plasma, CreateGradientPaletteLevels(stops, 256));
@@ -76,9 +76,9 @@ void CFillFractal::MoveTowards(const CFillFractal& to, const TCInterpolater* pla
     seed  = place->Between(seed, to.seed);
 }
 
-const fields::List<CFillFractal>& CFillFractal::Fields() {
-    using fields::Field;
-    static const fields::List<CFillFractal> list{
+const TovixFields::List<CFillFractal>& CFillFractal::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<CFillFractal> list{
         Field(&CFillFractal::grain, "grain").Default(defaultGrain), Field(&CFillFractal::seed, "seed"),
         Field(&CFillFractal::resolution, "resolution").Default(defaultResolution),
         Field(&CFillFractal::tileInverted, "tileInverted")};

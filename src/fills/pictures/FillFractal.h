@@ -39,7 +39,7 @@ private:
 
     void MoveTowards(const CFillFractal&, const TCInterpolater*);
 
-    static const fields::List<CFillFractal>& Fields();
+    static const TovixFields::List<CFillFractal>& Fields();
 
     static constexpr int defaultGrain      = 40;
     static constexpr int defaultResolution = 128;

@@ -23,9 +23,9 @@ bool LoadSides(IClassProperty* node, const char*, Sides& sides) {
     return true;
 }
 
-const fields::List<CFrameParams>& Fields() {
-    using fields::Field;
-    static const fields::List<CFrameParams> list{
+const TovixFields::List<CFrameParams>& Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<CFrameParams> list{
         Field(&CFrameParams::portal, "Portal").Always(),
         Field(&CFrameParams::realBBox, "RealBBox").Always(),
         Field(&CFrameParams::stretch, "Stretch").Always(),

@@ -12,8 +12,8 @@
 namespace TovixGDI {
 namespace {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 void ConvertToInks(const ColourChain& chain, DWORD* colours, int count) {
     chain.Convert(colours, colours, count);
@@ -71,8 +71,8 @@ std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource> light,
 }
 
 bool IsGreyPicture(const View& picture) {
-    if (!pixels::IsPalette(picture.layout))
-        return Describe(picture.layout).model == pixels::Model::Grey;
+    if (!TovixPixels::IsPalette(picture.layout))
+        return Describe(picture.layout).model == TovixPixels::Model::Grey;
     return !picture.palette.empty() && std::ranges::all_of(picture.palette, [](const RGBQUAD& entry) {
         return entry.rgbRed == entry.rgbGreen && entry.rgbGreen == entry.rgbBlue;
     });
@@ -116,7 +116,7 @@ View ConvertEnlargedToInks(const View& picture, const T2DLtGeneral& map, const C
             const int    first = int(std::max(std::min(left, width) - margin, 0.0));
             const int    count = int(std::min(std::max(right, 0.0) + margin, width)) - first;
             DWORD* const row   = reinterpret_cast<DWORD*>(inks.Row(y)) + first;
-            pixels::ReadAsSeen(picture, first, y, count, row);
+            TovixPixels::ReadAsSeen(picture, first, y, count, row);
             ConvertToInks(chain, row, count);
         }
     });

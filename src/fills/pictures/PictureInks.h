@@ -15,7 +15,7 @@ class CGDIColourTransform;
 // become black ink alone, whatever the transform.
 std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform*,
                                           bool                        isGrey = false);
-bool                        IsGreyPicture(const pixels::View&); // by its layout or its palette
+bool                        IsGreyPicture(const TovixPixels::View&); // by its layout or its palette
 
 // Where a profile makes the inks of an opaque picture that is enlarged, its own pixels are fewer than those
 // that are painted. This is the picture in inks, right as far as the area shows it or its nearest border;
@@ -23,7 +23,7 @@ bool                        IsGreyPicture(const pixels::View&); // by its layout
 //
 // For nearest pixels only, which come out the same. A filter would mix inks where light is to be mixed: at
 // the edges in a photograph that is up to 50 levels off.
-pixels::View ConvertEnlargedToInks(const pixels::View& picture, const T2DLtGeneral& pixelsToPicture,
-                                   const CRect& area, const CGDIColourTransform*);
+TovixPixels::View ConvertEnlargedToInks(const TovixPixels::View& picture, const T2DLtGeneral& pixelsToPicture,
+                                        const CRect& area, const CGDIColourTransform*);
 
 } // namespace TovixGDI

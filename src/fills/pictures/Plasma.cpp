@@ -95,7 +95,7 @@ private:
 bool GenerateInto(const PlasmaSettings& settings, CBitmap* bitmap, bool scaled) {
     if (!bitmap || bitmap->GetBitsPerPixel() != 8 || bitmap->Width() < 2 || bitmap->Height() < 2)
         return false;
-    const pixels::View      view = bitmap->GetView();
+    const TovixPixels::View view = bitmap->GetView();
     const std::vector<BYTE> map  = PlasmaGenerator(settings, view.width, view.height).Generate(scaled);
     for (int y = 0; y < view.height; ++y)
         std::copy_n(&map[size_t(y) * view.width], view.width, view.Row(y));

@@ -16,7 +16,7 @@ namespace TovixGDI {
 
 namespace {
 
-using namespace pixels;
+using namespace TovixPixels;
 
 constexpr int levels = 256;
 

@@ -9,7 +9,7 @@
 
 namespace TovixGDI {
 
-using pixels::View;
+using TovixPixels::View;
 
 CSize CountHalvings(const T2DLtGeneral& toPicture) {
     const auto count = [](double along, double across) {
@@ -22,7 +22,7 @@ CSize CountHalvings(const T2DLtGeneral& toPicture) {
 
 View MakeReduced(const View& picture, int width, int height) {
     const HBITMAP store =
-        pixels::PixelStore::Make(width, height, GetSampledLayout(picture, SampleExtend::Clamp));
+        TovixPixels::PixelStore::Make(width, height, GetSampledLayout(picture, SampleExtend::Clamp));
     if (!store)
         return {};
     View made        = *store;

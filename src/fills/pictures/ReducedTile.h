@@ -12,9 +12,9 @@ namespace TovixGDI {
 CSize CountHalvings(const T2DLtGeneral& toPicture);
 
 // Pixels for a smaller copy, in the layout of the picture's samples. Empty: no memory.
-pixels::View MakeReduced(const pixels::View& picture, int width, int height);
+TovixPixels::View MakeReduced(const TovixPixels::View& picture, int width, int height);
 
 // Changes a picture that is repeated, and the way into it. False: nothing has changed.
-bool ReduceTile(pixels::View& picture, T2DLtGeneral& toPicture);
+bool ReduceTile(TovixPixels::View& picture, T2DLtGeneral& toPicture);
 
 } // namespace TovixGDI

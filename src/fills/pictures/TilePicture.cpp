@@ -13,14 +13,16 @@ namespace TovixGDI {
 
 namespace {
 
-using pixels::Layout;
+using TovixPixels::Layout;
 
 constexpr int inksWithAlpha = 5; // bytes a pixel
 
-const DWORD* WordsOf(const pixels::View& view, int y) { return reinterpret_cast<const DWORD*>(view.Row(y)); }
+const DWORD* WordsOf(const TovixPixels::View& view, int y) {
+    return reinterpret_cast<const DWORD*>(view.Row(y));
+}
 
 // The alpha that goes with inks
-BYTE AlphaAt(const pixels::View& view, int x, int y) {
+BYTE AlphaAt(const TovixPixels::View& view, int x, int y) {
     if (!view.HasTransparency())
         return 255;
     return view.alpha ? view.AlphaRow(y)[x] : view.Row(y)[size_t(x) * inksWithAlpha + 4];
@@ -28,14 +30,14 @@ BYTE AlphaAt(const pixels::View& view, int x, int y) {
 
 } // namespace
 
-TilePicture::TilePicture(pixels::View picture, SpanFormat spanFormat, int64_t pixelsWanted)
+TilePicture::TilePicture(TovixPixels::View picture, SpanFormat spanFormat, int64_t pixelsWanted)
     : view(std::move(picture)), format(spanFormat), ready(IsReady()) {
     if (!ready && int64_t(view.width) * view.height <= pixelsWanted / 2)
         ConvertWhole();
 }
 
 bool TilePicture::IsReady() const {
-    const int bits = pixels::Describe(view.layout).bitsPerPixel;
+    const int bits = TovixPixels::Describe(view.layout).bitsPerPixel;
     if (format == SpanFormat::Opacity)
         return bits == 8;
     if (format == SpanFormat::Cmyk)
@@ -48,7 +50,7 @@ void TilePicture::ConvertWhole() {
     const auto copy = CreateSpanMap(format, {view.width, view.height}, view.HasTransparency());
     if (!copy)
         return;
-    pixels::View converted = copy->GetView();
+    TovixPixels::View converted = copy->GetView();
     for (int y = 0; y < view.height; ++y) {
         if (format == SpanFormat::Opacity)
             ReadRun(0, y, view.width, nullptr, converted.Row(y));
@@ -85,7 +87,7 @@ void TilePicture::ReadRun(int x, int y, int count, DWORD* colours, BYTE* alpha) 
         ForEachPiece(colours, alpha, x, count, [&](DWORD* pieceColours, BYTE* levels, int left, int n) {
             DWORD        own[spanPiece];
             DWORD* const rgba = pieceColours ? pieceColours : own;
-            pixels::ReadAsSeen(view, left, y, n, rgba);
+            TovixPixels::ReadAsSeen(view, left, y, n, rgba);
             Finish(rgba, n, levels);
         });
     }
@@ -103,7 +105,7 @@ void TilePicture::Gather(const int32_t* xs, const int32_t* ys, int count, DWORD*
     if (!ready && format != SpanFormat::Cmyk) {
         DWORD        own[spanPiece];
         DWORD* const rgba = colours ? colours : own;
-        pixels::GatherAsSeen(view, xs, ys, count, rgba);
+        TovixPixels::GatherAsSeen(view, xs, ys, count, rgba);
         return Finish(rgba, count, alpha);
     }
     const BYTE* const bits  = view.bits;

@@ -9,7 +9,7 @@ namespace TovixGDI {
 class TilePicture {
 public:
     // One that is small beside the number of pixels that will be asked for is converted once.
-    TilePicture(pixels::View, SpanFormat, int64_t pixelsWanted);
+    TilePicture(TovixPixels::View, SpanFormat, int64_t pixelsWanted);
 
     // Colours and alpha as in SpanSource::Generate; at most spanPiece scattered pixels at a time
     void ReadRun(int x, int y, int count, DWORD* colours, BYTE* alpha) const;
@@ -21,9 +21,9 @@ private:
     void ConvertWhole();
     void Finish(DWORD* rgba, int count, BYTE* levels) const;
 
-    pixels::View view;
-    SpanFormat   format;
-    bool         ready; // the stored pixels are those of a span
+    TovixPixels::View view;
+    SpanFormat        format;
+    bool              ready; // the stored pixels are those of a span
 };
 
 } // namespace TovixGDI

@@ -86,20 +86,20 @@ Kernel::CPtr<CBitmap> MakeSheet(int width, int height, bool inks) {
     return Kernel::MakePtr<CMemoryBitmap>(width, height, 32, Kernel::ColourOrder::Bgr);
 }
 
-pixels::View Columns(pixels::View view, Range range) {
+TovixPixels::View Columns(TovixPixels::View view, Range range) {
     view.bits += RowBytes(view.layout, range.start);
     view.width = range.Length();
     return view;
 }
 
-pixels::View Rows(pixels::View view, Range range) {
+TovixPixels::View Rows(TovixPixels::View view, Range range) {
     view.bits   = view.Row(range.start);
     view.height = range.Length();
     return view;
 }
 
-void Spread(const pixels::View& to, const pixels::View& from, const Axis& axis,
-            pixels::View (*cut)(pixels::View, Range)) {
+void Spread(const TovixPixels::View& to, const TovixPixels::View& from, const Axis& axis,
+            TovixPixels::View (*cut)(TovixPixels::View, Range)) {
     axis.ForEachPiece([&](Range target, Range source) {
         const Range inPart{target.start - axis.seen.start, target.end - axis.seen.start};
         ResampleBitmap(cut(to, inPart), cut(from, source), ResampleOption::Smooth);
@@ -117,7 +117,7 @@ T2DDblRect TiledFrame::GetPlace(const CRect& rect) const {
 
 TiledFrame ComposeTiledFrame(const CBitmap& picture, const CRect& rect, const CFrameParams& frame,
                              const T2DLtGeneral& toDevice, const std::optional<CRect>& visible) {
-    const pixels::View source = picture.GetSourceView();
+    const TovixPixels::View source = picture.GetSourceView();
     if (source.IsEmpty() || rect.left == rect.right || rect.top == rect.bottom)
         return {};
 

@@ -29,7 +29,7 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
     if (!bitmap || (fill.IsFramedBitmap() && !transparency))
         return nullptr;
 
-    pixels::View       picture  = GetDrawnPixels(*bitmap);
+    TovixPixels::View  picture  = GetDrawnPixels(*bitmap);
     const T2DLtGeneral toPixels = GetPlacement(fill, picture.width, picture.height) + request.transform;
     if (!toPixels.HasInverse())
         return nullptr;

@@ -14,13 +14,13 @@ namespace {
 
 using lanes::Div255;
 using lanes::Floor255;
-using pixels::Channel;
-using pixels::StrengthOf;
+using TovixPixels::Channel;
+using TovixPixels::StrengthOf;
 
 // function(index) gives each of the three or four colour channels.
 template <bool inks, class Function>
 DWORD PackChannels(Function function) {
-    return pixels::Pack<DWORD>(function(0), function(1), function(2), inks ? function(3) : 0);
+    return TovixPixels::Pack<DWORD>(function(0), function(1), function(2), inks ? function(3) : 0);
 }
 
 // By the weighted sum of red, green and blue; halves go to the even level.

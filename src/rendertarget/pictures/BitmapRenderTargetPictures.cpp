@@ -29,8 +29,8 @@ namespace TovixGDI {
 
 namespace {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 // Of the target itself a copy is drawn: its rows would be read after they are written.
 View GetPixels(const CBitmap* bitmap, const Kernel::CPtr<CBitmap>& target) {
@@ -46,7 +46,7 @@ View GetPixels(const CBitmap* bitmap, const Kernel::CPtr<CBitmap>& target) {
 View AsMask(const View& picture) {
     if (picture.IsEmpty() || Describe(picture.layout).bitsPerPixel == 8)
         return picture;
-    const HBITMAP levels = pixels::PixelStore::Make(picture.width, picture.height, Layout::Grey8);
+    const HBITMAP levels = TovixPixels::PixelStore::Make(picture.width, picture.height, Layout::Grey8);
     return levels && Kernel::CopyPixels(*levels, picture) ? View(*levels) : View();
 }
 

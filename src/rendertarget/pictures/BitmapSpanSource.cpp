@@ -20,8 +20,8 @@ namespace TovixGDI {
 
 namespace {
 
-using pixels::Layout;
-using pixels::View;
+using TovixPixels::Layout;
+using TovixPixels::View;
 
 constexpr int longestPiece = SpanPaint::longestSpan;
 
@@ -98,7 +98,7 @@ public:
           v(Centre(map).y, map.m21, map.m22, PeriodOf(picture.height, rule.extend)), format(request.format),
           sampled(GetSampledLayout(picture, rule.extend)),
           alphaCounts(picture.HasTransparency() || rule.extend == SampleExtend::Transparent),
-          grey(Describe(source.layout).model == pixels::Model::Grey),
+          grey(Describe(source.layout).model == TovixPixels::Model::Grey),
           toRgba(PlanShuffle(Layout::Rgb32, sampled, !alphaCounts)) {
         if (format == SpanFormat::Opacity ||
             (format == SpanFormat::Cmyk && (request.fromGrey || IsGreyPicture(source))))
@@ -147,7 +147,7 @@ private:
         if (const int done = ShuffleSome(toRgba, colours, samples, count); done < count) {
             const View row{
                 .layout = sampled, .width = count, .height = 1, .bits = samples, .alphaCounts = alphaCounts};
-            pixels::ReadAsSeen(row, done, 0, count - done, colours + done);
+            TovixPixels::ReadAsSeen(row, done, 0, count - done, colours + done);
         }
         if (format == SpanFormat::Rgba) {
             if (chain)
@@ -210,7 +210,7 @@ private:
     Layout                     sampled;
     bool                       alphaCounts; // of the samples
     bool                       grey;
-    pixels::Shuffle            toRgba;
+    TovixPixels::Shuffle       toRgba;
     std::optional<ColourChain> chain; // none: the colours are as the target wants them
 };
 
@@ -223,7 +223,7 @@ constexpr SampleExtend extendOfMode[] = {
 
 View CopyForSampling(const View& picture, const CRect& part, SampleExtend extend) {
     const HBITMAP store =
-        pixels::PixelStore::Make(part.Width(), part.Height(), GetSampledLayout(picture, extend));
+        TovixPixels::PixelStore::Make(part.Width(), part.Height(), GetSampledLayout(picture, extend));
     if (!store)
         return {};
     View copy        = *store;

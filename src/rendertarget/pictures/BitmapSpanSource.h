@@ -26,12 +26,13 @@ enum class BitmapFillExtendMode : int {
 // A picture that is only moved by whole pixels is copied, whatever the quality.
 //
 // Null: the picture is empty, or the mode or the quality is none.
-std::unique_ptr<SpanSource> CreateBitmapFillSpanConverter(const pixels::View& picture, BitmapFillExtendMode,
+std::unique_ptr<SpanSource> CreateBitmapFillSpanConverter(const TovixPixels::View& picture,
+                                                          BitmapFillExtendMode,
                                                           RenderTargetBitmapQuality::Type,
                                                           const T2DLtGeneral& pixelsToPicture,
                                                           const FillSpanRequest&);
 
 // A part of a picture, which may reach beyond it, in the layout of its samples. Empty: no memory.
-pixels::View CopyForSampling(const pixels::View& picture, const CRect& part, SampleExtend);
+TovixPixels::View CopyForSampling(const TovixPixels::View& picture, const CRect& part, SampleExtend);
 
 } // namespace TovixGDI

@@ -9,7 +9,7 @@
 
 namespace TovixGDI {
 
-using pixels::View;
+using TovixPixels::View;
 
 bool ReduceWhatShows(View& picture, T2DLtGeneral& toPicture, const CRect& area) {
     const CSize shift = CountHalvings(toPicture);

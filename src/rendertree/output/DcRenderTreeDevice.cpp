@@ -93,7 +93,7 @@ const RenderTreeDeviceSettings* DcRenderTreeDevice::GetSettings() const {
 void DcRenderTreeDevice::BeginDraw() {
     if (!TC_VERIFY(dc))
         return;
-    found           = std::make_unique<gdi::State>(dc->State());
+    found           = std::make_unique<TovixDC::State>(dc->State());
     dc->m_bPrinting = true;
     dc->SetROP2(R2_COPYPEN);
     dc->SetStretchBltMode(BLACKONWHITE);
@@ -185,7 +185,7 @@ std::optional<COLORREF> DcRenderTreeDevice::GetRgbColour(const CFill* fill) cons
 
 bool DcRenderTreeDevice::ApplyBrush() {
     const auto colour = GetRgbColour(brush ? brush->GetFill() : nullptr);
-    if (colour && *dc->State().brush != gdi::Brush{.colour = *colour})
+    if (colour && *dc->State().brush != TovixDC::Brush{.colour = *colour})
         dc->State().brush = CBrush(*colour).data;
     return colour.has_value();
 }
@@ -196,7 +196,8 @@ bool DcRenderTreeDevice::ApplyPen() {
         return false;
 
     const CLineStyle& style = *pen->GetLineStyle();
-    gdi::Pen wanted{PS_GEOMETRIC | PS_SOLID, deviceTransform.ApplyTo(std::abs(style.GetWidth())), *colour};
+    TovixDC::Pen      wanted{PS_GEOMETRIC | PS_SOLID, deviceTransform.ApplyTo(std::abs(style.GetWidth())),
+                        *colour};
     if (CanUseExtLogPen(style)) {
         wanted.style |= GetCapAndJoin(style);
         if (const auto* dashed = dynamic_cast<const CLineStyleDashed*>(&style))
@@ -208,7 +209,7 @@ bool DcRenderTreeDevice::ApplyPen() {
     dc->SetMiterLimit((wanted.style & PS_JOIN_MASK) == PS_JOIN_MITER ? std::max(float(style.GetMiter()), 1.f)
                                                                      : defaultMiterLimit);
     if (*dc->State().pen != wanted)
-        dc->State().pen = std::make_shared<gdi::Pen>(std::move(wanted));
+        dc->State().pen = std::make_shared<TovixDC::Pen>(std::move(wanted));
     return true;
 }
 
@@ -308,7 +309,7 @@ bool DcRenderTreeDevice::PushClipPath(const T2DPolyDblCurve& path) {
     if (!dc || !dc->SaveDC())
         return false;
     ++clips;
-    gdi::Region region{path, dc->State().fillMode};
+    TovixDC::Region region{path, dc->State().fillMode};
     region.path.Transform(dc->State().ToDevice());
     dc->SelectClipRgn(&region, RGN_AND);
     return true;
@@ -325,7 +326,7 @@ bool DcRenderTreeDevice::PushPolyPolygonClip(const CPoint* points, const int* co
         if (!pixels.IsRect() || !dc || !dc->SaveDC())
             return false;
         ++clips;
-        const gdi::Region region = MakeRegion(pixels.GetBBox());
+        const TovixDC::Region region = MakeRegion(pixels.GetBBox());
         dc->SelectClipRgn(&region, RGN_AND);
         return true;
     }

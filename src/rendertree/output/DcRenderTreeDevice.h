@@ -7,7 +7,7 @@
 class CDC;
 struct LOGFONTW;
 
-namespace gdi {
+namespace TovixDC {
 struct State;
 }
 
@@ -108,7 +108,7 @@ private:
     int              clips = 0;
 
     Kernel::CPtr<const CGDIColourTransform> rgbTransform, cmykTransform;
-    std::unique_ptr<gdi::State>             found; // at BeginDraw
+    std::unique_ptr<TovixDC::State>         found; // at BeginDraw
 };
 
 } // namespace TovixGDI

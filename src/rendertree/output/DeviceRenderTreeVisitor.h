@@ -79,7 +79,7 @@ protected:
     Kernel::CPtr<CBitmap> ConvertColourSpaceCMYK(CBitmap*);
 
     void                  OutputBitmapAction(const TreeNodeBitmap*, const CBitmap&, DeviceBitmapAction::Type);
-    Kernel::CPtr<CBitmap> CopyRect(const CBitmap&, const pixels::View& drawn, const CRect&);
+    Kernel::CPtr<CBitmap> CopyRect(const CBitmap&, const TovixPixels::View& drawn, const CRect&);
 
 private:
     struct GraphicOutputContext;

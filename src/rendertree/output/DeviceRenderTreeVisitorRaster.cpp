@@ -341,14 +341,14 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
 
 // ---- Pictures that the device takes only converted
 
-Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::CopyRect(const CBitmap& source, const pixels::View& from,
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::CopyRect(const CBitmap& source, const TovixPixels::View& from,
                                                         const CRect& rect) {
-    const bool keyed   = from.HasTransparency() && pixels::IsPalette(from.layout) && !from.alpha;
+    const bool keyed   = from.HasTransparency() && TovixPixels::IsPalette(from.layout) && !from.alpha;
     const bool widened = from.HasTransparency() && !keyed && (from.alpha || !Describe(from.layout).alpha);
 
     Kernel::CPtr<CBitmap> piece;
     bool                  made;
-    if (pixels::IsInk(from.layout)) {
+    if (TovixPixels::IsInk(from.layout)) {
         piece = Kernel::MakePtr<CCMYKBitmap>();
         made  = piece->CreateNoFill(rect.Width(), rect.Height(), from.HasTransparency() ? 40 : 32,
                                     Kernel::ColourOrder::Cmyk, Kernel::BitmapOrigin::Top);
@@ -373,7 +373,7 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     const CColour*   recolour =
         action & DeviceBitmapAction::Recolour && !brush.IsNone() ? brush.GetFill()->GetLastColour() : nullptr;
 
-    const pixels::View       drawn = GetDrawnPixels(source);
+    const TovixPixels::View       drawn = GetDrawnPixels(source);
     const CRect              whole = source.GetClipRect();
     const T2DLtGeneral       place(node->GetRect(), whole);
     const std::vector<CRect> tiles =

@@ -36,14 +36,14 @@ Kernel::CPtr<CBitmap> MakePlate(const CDrawMode& mode, const CBitmap& picture) {
         return nullptr;
 
     // Its bytes are ink, and bitmaps hold light.
-    pixels::View levels = inks->GetView();
-    levels.layout       = pixels::Layout::Grey8;
+    TovixPixels::View levels = inks->GetView();
+    levels.layout            = TovixPixels::Layout::Grey8;
     Kernel::InvertPixels(levels);
 
-    const bool   transparent = picture.IsTransparent();
-    const auto   greys       = Kernel::MakePtr<CLtBitmap>(inks->Size(), transparent ? 32 : 8);
-    pixels::View to          = greys->GetView();
-    to.layout                = transparent ? to.layout : levels.layout;
+    const bool        transparent = picture.IsTransparent();
+    const auto        greys       = Kernel::MakePtr<CLtBitmap>(inks->Size(), transparent ? 32 : 8);
+    TovixPixels::View to          = greys->GetView();
+    to.layout                     = transparent ? to.layout : levels.layout;
     Kernel::CopyPixels(to, levels);
     if (transparent)
         Kernel::CopyAlpha(to, picture.GetSourceView());

@@ -126,14 +126,14 @@ struct ProcessPixel {
 
 template <class Visit> // bool visit(ProcessPixel, x, y); false ends it
 bool ForPixels(const CBitmap& bitmap, Visit visit) {
-    const pixels::View view = bitmap.GetView();
-    const int          step = pixels::Describe(view.layout).bitsPerPixel / 8;
-    pixels::Colour32   run[pixels::runLength];
+    const TovixPixels::View view = bitmap.GetView();
+    const int               step = TovixPixels::Describe(view.layout).bitsPerPixel / 8;
+    TovixPixels::Colour32   run[TovixPixels::runLength];
     for (int y = 0; y < view.height; ++y)
         for (int x = 0, count; x < view.width; x += count) {
-            count = std::min(pixels::runLength, view.width - x);
+            count = std::min(TovixPixels::runLength, view.width - x);
             if (!IsInk(view.layout))
-                pixels::ReadAsSeen(view, x, y, count, run);
+                TovixPixels::ReadAsSeen(view, x, y, count, run);
             for (int i = 0; i < count; ++i) {
                 ProcessPixel pixel;
                 if (IsInk(view.layout)) {
@@ -160,10 +160,10 @@ bool ForPixels(const CBitmap& bitmap, Visit visit) {
 void PlatedPicture::Add(const std::shared_ptr<const CColour>& spot, const CBitmap& drawnForIt) {
     const auto ink =
         Kernel::MakePtr<CMonoBitmap>(drawnForIt.Width(), drawnForIt.Height(), 8, Kernel::ColourOrder::Grey);
-    const pixels::View from = drawnForIt.GetView(), to = ink->GetView();
-    const int          step  = pixels::Describe(from.layout).bitsPerPixel / 8;
-    const BYTE         paper = drawnForIt.IsCMYK() ? 0 : 255;
-    BYTE               any   = 0;
+    const TovixPixels::View from = drawnForIt.GetView(), to = ink->GetView();
+    const int               step  = TovixPixels::Describe(from.layout).bitsPerPixel / 8;
+    const BYTE              paper = drawnForIt.IsCMYK() ? 0 : 255;
+    BYTE                    any   = 0;
     for (int y = 0; y < to.height; ++y)
         for (int x = 0; x < to.width; ++x)
             any |= to.Row(y)[x] = from.Row(y)[ptrdiff_t(x) * step] ^ paper;
