@@ -541,7 +541,7 @@ T2DPolyPolygon CCompositeRC::ApplyWarp(const Shape& shape) const {
     if (shape.curve)
         ExpandCurves(*shape.curve, &bent);
     else
-        bent = T2DPolyPolygon(*shape.points, *shape.counts);
+        bent = T2DPolyPolygon(*shape.points, *shape.counts, shape.closed);
     ApplyMeshStack(&bent.points, &bent.counts);
     return bent;
 }

@@ -609,6 +609,20 @@ void DrawMeshWithASpotColour(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+// The side back to the first point swings out beyond all others.
+void DrawGradientInATriangleUnderAWarp(CRenderContext& page) {
+    CFillLinear fill;
+    fill.Clear();
+    fill.Add(CRGBColour(RGB(125, 62, 128)), 0);
+    fill.Add(CRGBColour(RGB(103, 60, 175)), GradientEnd);
+    fill.SetControls(Points({{44'000, 78'000}, {116'000, 109'000}}));
+    const CBrushSession brush(&page, &fill, nullptr);
+    const auto          warp = test::MakeWarp(CRect(-15'000, -15'000, 215'000, 215'000), 5, true, false);
+    page.PushMesh(warp.get());
+    page.Polygon(Points({{35'000, 72'000}, {116'000, 66'000}, {125'000, 115'000}}));
+    page.PopMesh();
+}
+
 void DrawFadingSpotColourUnderAWarp(CRenderContext& page) {
     const auto fading = MakePtr<CTransparencyLinear>();
     fading->SetControls(Points({middle.TopLeft(), middle.BottomRight()}));
@@ -722,7 +736,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-pdf-plates", DrawBlendWithASpotColour},
                          {"pdf-inks", DrawMeshWithASpotColour},
                          {"movie", DrawSkewedGradientOfManyPages},
-                         {"pdf-press", DrawFadingSpotColourUnderAWarp}};
+                         {"pdf-press", DrawFadingSpotColourUnderAWarp},
+                         {"pdf", DrawGradientInATriangleUnderAWarp}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
