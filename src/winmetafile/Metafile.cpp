@@ -131,7 +131,9 @@ std::unique_ptr<CDC> CMetafile::CreateDCW(const CRect& rect, int unitsPerInch, c
     return TovixDC::RecordWmf(rect);
 }
 
-bool CMetafile::CloseDC(std::unique_ptr<CDC> dc) { return dc && FinishRecording(TovixDC::FinishWmf(*dc)); }
+bool CMetafile::CloseDC(std::unique_ptr<CDC> dc) {
+    return dc && FinishRecording(TovixDC::FinishWmf(*dc), WithPlaceableHeader);
+}
 
 // ---- Files and bytes
 

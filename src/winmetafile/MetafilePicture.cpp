@@ -69,11 +69,11 @@ std::vector<BYTE> MetafilePicture<Handle>::LoadBits(CArchive& archive) {
 }
 
 template <class Handle>
-bool MetafilePicture<Handle>::FinishRecording(Handle recorded) {
+bool MetafilePicture<Handle>::FinishRecording(Handle recorded, int fileOption) {
     handle = std::move(recorded);
     OnBoxChanged();
     const CString path = std::exchange(recordedFile, {});
-    return handle && (path.empty() || ToDisk(path));
+    return handle && (path.empty() || ToDisk(path, fileOption));
 }
 
 template class MetafilePicture<HMETAFILE>;

@@ -34,7 +34,7 @@ protected:
     void              StoreBits(CArchive&, int unitsPerInch) const;
     std::vector<BYTE> LoadBits(CArchive&);
 
-    bool FinishRecording(Handle);
+    bool FinishRecording(Handle, int fileOption = 0);
 
     Handle  handle;
     CString recordedFile; // between CreateDCW and CloseDC

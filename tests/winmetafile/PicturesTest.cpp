@@ -121,6 +121,22 @@ TEST(Pictures, EveryKindSurvivesEveryFormThatItHas) {
     EXPECT_FALSE(CGDIMetafile::ImportFile(folder.Name("missing")));
 }
 
+TEST(Pictures, OneRecordedIntoAFileKeepsItsSizeThere) {
+    const test::TempFolder folder;
+    for (const CPoint corner : {CPoint(), CPoint(1000, -500)}) {
+        CMetafile picture;
+        auto      dc = picture.CreateDCW({corner, box.Size()}, 72, folder.Name("a.wmf"), {}, true);
+        CBrush    brush(red);
+        dc->SelectObject(&brush);
+        dc->Draw(TovixDC::MakeBox(CRect(corner, CSize(96, 72))), true, false);
+        ASSERT_TRUE(picture.CloseDC(std::move(dc)));
+        const auto imported = CGDIMetafile::ImportFile(folder.Name("a.wmf"));
+        ASSERT_TRUE(imported);
+        EXPECT_EQ(imported->GetBBox(72), box);
+        EXPECT_TRUE(ShowsTheRedCorner(imported.get())) << corner.x;
+    }
+}
+
 TEST(Pictures, CaptionsStayTextInEnhancedMetafilesOfAnySize) {
     for (const CSize points : {CSize(225, 150), {226, 95}, {31, 47}, {803, 599}}) {
         CEnhMetafile picture;
