@@ -1,8 +1,20 @@
 #include "src/lines/Chain.h"
 
+#include "platform/base/Verify.h"
 #include "src/lines/LineFields.h"
 
 namespace TovixGDI {
+namespace {
+
+// A host's class without TOVIX_CLASS is saved as the base, which has no objects.
+bool WouldLoseObjects(const CChain& chain) {
+    if (chain.GetRuntimeClass() != CChain::GetThisClass() || chain.GetSize() <= 0)
+        return false;
+    TCTraceError("The objects of a chain cannot be saved: its class has no TOVIX_CLASS");
+    return true;
+}
+
+} // namespace
 
 TOVIX_CLASS_IMPL(CChain, nullptr, 1)
 
@@ -50,6 +62,8 @@ int CChain::GetSampleLength() const { return RoundHalfUp((GetSize() + 1.0) * spa
 void CChain::ReSeed() { seed = MakeSeed(); }
 
 void CChain::Serialize(CArchive& archive) {
+    if (archive.IsStoring() && WouldLoseObjects(*this))
+        AfxThrowArchiveException(CArchiveException::badClass);
     const int schema = TCFF::SerializeSchema(archive, 1, 2);
     TCFF::SerializeAsDWord(archive, seed);
     if (schema >= 2) {
@@ -70,7 +84,9 @@ void CChain::Serialize(CArchive& archive) {
     TCFF::SerializeAsDWord(archive, offsetAmount);
 }
 
-bool CChain::GetProperties(IClassProperty* node) const { return Fields().Save(node, *this); }
+bool CChain::GetProperties(IClassProperty* node) const {
+    return !WouldLoseObjects(*this) && Fields().Save(node, *this);
+}
 
 bool CChain::SetProperties(IClassProperty* node) { return Fields().Load(node, *this); }
 

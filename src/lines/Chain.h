@@ -22,7 +22,7 @@ enum Type : int { Left, Right, Alternate, Random }; // to which side of the path
 }
 
 // How objects are strung along a path. This class has none: the host derives one that owns them and overrides
-// the first six virtual members.
+// the first six virtual members. Without TOVIX_CLASS it draws, but cannot be saved.
 class CChain : public TCObject {
     TOVIX_CLASS(CChain)
 public:

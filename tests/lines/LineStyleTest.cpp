@@ -4,6 +4,7 @@
 #include "tests/lines/LineTools.h"
 #include "tests/support/Archives.h"
 #include "tests/support/Damage.h"
+#include "tests/support/Studio.h"
 
 namespace test {
 namespace {
@@ -283,6 +284,21 @@ TEST(StoredLines, OlderForms) {
         out.WriteObject(nullptr);
     });
     EXPECT_EQ(chainless->GetChain()->GetSize(), 0);
+}
+
+TEST(StoredLines, AChainOfAClassWithoutANameIsRefused) {
+    struct Nameless : CChain {
+        int                     GetSize() const override { return 1; }
+        std::unique_ptr<CChain> BaseClone() const override { return std::make_unique<Nameless>(*this); }
+    };
+    const Nameless beads;
+    const auto     style = Kernel::MakePtr<CLineStyleChain>(250, &beads);
+    std::string    log;
+    const Setting  logging(Host().log, [&](std::string_view text) { log += text; });
+    const auto     session = TCClassPropertySession::Create();
+    EXPECT_FALSE(CP_SaveObject(session->GetFork("a", true), "line", StylePtr(style)));
+    EXPECT_THAT(log, testing::HasSubstr("TOVIX_CLASS"));
+    EXPECT_THROW(Archived(StylePtr(style)), CArchiveException);
 }
 
 TEST(StoredLines, CADSegmentsAsPointerRecordsOrAsObjects) {
