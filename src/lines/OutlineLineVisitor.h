@@ -13,6 +13,8 @@ public:
     const T2DPolyPolygon& GetOutline() const { return outline; } // to be filled by winding
     const T2DOutline&     GetEnds() const { return ends; }
 
+    void SetVisibleArea(const CRect& area) { visibleArea = area; }
+
     void AddInnerPoint(const CPoint&) override;
     void AddOuterPoint(const CPoint&) override;
     void VisitPolygon(T2DArrayPoint&&) override;
@@ -20,10 +22,14 @@ public:
     void VisitObject(const T2DLtGeneral& placement, const CChain&, int index) override;
     void Flush() override;
 
+    std::optional<CRect> GetVisibleArea() const override { return visibleArea; }
+
 private:
     bool           skipInner, skipOuter, collectEnds;
     T2DPolyPolygon outline, limited; // of the line that is arriving, if it must be cut
     T2DOutline     ends;
+
+    std::optional<CRect> visibleArea;
 };
 
 } // namespace TovixGDI

@@ -15,6 +15,7 @@
 #include "src/fills/gradients/FillSquare.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/lines/LineStyleCAD.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/print/DrawModeSep.h"
@@ -533,6 +534,21 @@ TEST_F(Pages, WhatIsBentHasOnlyThePointsThatItNeeds) {
         context.Ellipse(MixedPage::paper);
     });
     EXPECT_LE(std::filesystem::file_size(path), 12'000);
+}
+
+// A circle of 11 metres, of which the page has some centimetres
+TEST_F(Pages, RecordedOnesHoldOnlyThoseLabelsOfALineThatShow) {
+    CLineStyleCAD pipe;
+    pipe.AddDash(8);
+    pipe.AddText(u"GAS", 0, 0, 0, 1);
+    pipe.SetWidth(3000);
+    const CFillSolid black;
+    const CGDIPen    pen(&black, &pipe);
+    PublishTree([&](IRenderTarget& target) {
+        target.DrawEllipse(CRect(-15'800'000, 100'000, 16'200'000, 32'100'000), nullptr, &pen, 0, 36000);
+    });
+    Show(*Look(), "pdf-labels");
+    EXPECT_LE(std::filesystem::file_size(path), 40'000);
 }
 
 TEST_F(Pages, NoPaperShowsAlongTheEdgesOfABentPicture) {

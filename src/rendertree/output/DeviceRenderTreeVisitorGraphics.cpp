@@ -392,7 +392,11 @@ void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     const bool           translucent = pen.IsTransparent() || pen.GetFill()->HasAlphaChannel();
     const bool           body        = shape.action & LineAsPolygons || translucent;
     COutlineLineVisitor  outlines(!body, !body, true);
-    const T2DPolyPolygon path = shape.GetPolygons();
+    const T2DPolyPolygon path   = shape.GetPolygons();
+    const T2DLtGeneral&  toPage = shape.drawn->GetTransform();
+    if (const CRect shown = device->GetShownArea();
+        !shown.IsRectEmpty() && !HasDistortions() && toPage.HasInverse())
+        outlines.SetVisibleArea(toPage.GetInverse().ApplyToMaxRect(shown));
     pen.GetLineStyle()->Generate(path.points, path.counts, shape.closed, &outlines,
                                  GetAccuracy(shape.drawn, 1));
     outlines.Flush();
