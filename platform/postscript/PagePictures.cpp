@@ -195,7 +195,10 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
                                        : 3,
                    ink};
     const bool upright = state.toDevice.m12 == 0 && state.toDevice.m21 == 0;
-    Lay(state.toDevice.ApplyToDRect({0, 1, 0, 1}).Round(), ink, upright);
+    const CRect box    = state.toDevice.ApplyToDRect({0, 1, 0, 1}).Round();
+    if (state.overprints && !hidesInks)
+        hidesInks = ink ? LiesOnAnything(box) : LiesOnSpotColour(box);
+    Lay(box, ink, upright);
     device.Send(ImageStart, start);
 
     std::vector<BYTE> unpacked(size_t(size.cx) * samples.components);

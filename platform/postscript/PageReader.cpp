@@ -1,6 +1,7 @@
 // From the objects and streams of the PDF to calls of the painter
 #include "platform/postscript/PageReader.h"
 
+#include "platform/base/Verify.h"
 #include "platform/postscript/Painter.h"
 
 #include <qpdf/Pipeline.hh>
@@ -420,7 +421,10 @@ bool ReadPage(std::span<const BYTE> pdf, const DeviceLink& device, T2DDblRect& p
         page.externalizeInlineImages(0);
         content = ReadContent(page);
     }
-    Painter(device, pageBox.Round(), spots).Run(content, page.getAttribute("/Resources", false), start);
+    Painter painter(device, pageBox.Round(), spots);
+    painter.Run(content, page.getAttribute("/Resources", false), start);
+    if (painter.HidesInks())
+        TCTraceError("A picture of a PostScript file hides what it should overprint");
     return true;
 } catch (const std::bad_alloc&) {
     throw;

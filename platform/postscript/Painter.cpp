@@ -327,6 +327,12 @@ bool Painter::LiesOnSpotColour(const CRect& box) {
     return false;
 }
 
+bool Painter::LiesOnAnything(const CRect& box) {
+    return std::ranges::any_of(laid, [&](const Laid& beneath) {
+        return --looksLeft < 0 || CRect().IntersectRect(beneath.box, box);
+    });
+}
+
 void Painter::Stroke(const GraphicsState& state, const Path& path) {
     const double     thinnest = 72. * unitsPerPoint / device.GetResolution();
     const T2DLtScale scales   = state.toDevice.GetScale();

@@ -109,6 +109,8 @@ public:
 
     const std::vector<InkTints>* FindInks(Object colourSpace) const; // null: it names none
 
+    bool HidesInks() const { return hidesInks; } // by a picture that should overprint them
+
     const DeviceLink& device;
 
 private:
@@ -141,6 +143,7 @@ private:
     void           SendArea(const Path&, bool evenOdd, const Paint&);
     void           Lay(const CRect&, bool isSpot, bool covers);
     bool           LiesOnSpotColour(const CRect&);
+    bool           LiesOnAnything(const CRect&);
     PSDVCOLOUR     LayColour(const Paint&, const CRect&, bool covers);
     bool           SendText(Object description, const PSDVCOLOUR&);
     bool           SendShade(Object description, const Path&, bool evenOdd);
@@ -164,6 +167,7 @@ private:
         bool  isSpot, covers; // all of its box
     };
     std::vector<Laid> laid;
+    bool              hidesInks = false;
 
     int64_t marksLeft = 1'000'000;   // each is some hundred bytes in a recording
     int64_t looksLeft = 200'000'000; // at what lies beneath

@@ -308,6 +308,21 @@ TEST(EpsImport, MixedInksAndThoseThatOverprintAreEachOnTheirPlate) {
          {magenta + over + "true setoverprintmode 0 0 0 1 setcmykcolor" + stripe, {0, 255, 0, 255, 0, 0}}});
 }
 
+TEST(EpsImport, TheLogTellsOfPicturesThatHideWhatTheyShouldOverprint) {
+    const std::string under = gold + "1 setcolor" + stripe, over = "true setoverprint ",
+                      picture = "/DeviceCMYK setcolorspace 6 36 scale << /ImageType 1 /Width 1 /Height 1 "
+                                "/BitsPerComponent 8 /ImageMatrix [1 0 0 1 0 0] /Decode [0 1 0 1 0 1 0 1] "
+                                "/DataSource <FF000000> >> image ";
+    for (const auto& [program, isTold] : {std::pair(under + over + picture, true),
+                                          {under + picture, false},
+                                          {under + over + "9 0 translate " + picture, false}}) {
+        std::string   log;
+        const Setting logging(Host().log, [&](std::string_view text) { log += text; });
+        EXPECT_TRUE(Imported(Program(program), Kernel::ColourOrder::Cmyk));
+        EXPECT_EQ(log.find("overprint") != log.npos, isTold) << log;
+    }
+}
+
 TEST(EpsImport, SpotColoursOfOlderProgramsStandOnTheirPlates) {
     const std::string metal = "0 .3 .9 .1 (PANTONE Gold) findcmykcustomcolor ";
     ExpectPlates(
