@@ -2,6 +2,7 @@
 
 #include "platform/base/ByteReader.h"
 #include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Streams.h"
 #include "platform/common/ChildFolder.h"
@@ -262,6 +263,8 @@ Drawing DrawDwg(ChildFolder& folder) {
 // asked only where the other program is missing or gives up.
 Drawing DrawDxf(ChildFolder& folder) {
     const Drawing exact = Draw(folder, {{"/usr/bin/python3", "-c", drawDxf}}, true);
+    if (exact && folder.Get("lost"))
+        TCTraceError("A DXF drawing is shown without the pictures and documents that are placed in it");
     return exact ? exact : DrawWithOffice(folder, "DXF - AutoCAD Interchange");
 }
 

@@ -1,6 +1,7 @@
 #include "platform/base/ByteWriter.h"
 #include "tests/oldfilters/Tools.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/Studio.h"
 #include "tests/support/Variable.h"
 
 namespace TovixGDI {
@@ -97,9 +98,17 @@ drawing.saveas("a.dxf")
 drawing = ezdxf.new("R2010")
 drawing.layout("Layout1").add_circle((0, 0), 5)
 drawing.saveas("page.dxf")
-drawing.saveas("binary.dxf", fmt="bin")')");
+drawing.saveas("binary.dxf", fmt="bin")
+drawing.layout("Layout1").add_image(drawing.add_image_def("a.png", (9, 9)), (0, 0), (5, 5))
+drawing.saveas("placed.dxf")')");
     for (const char* const name : {"page.dxf", "binary.dxf"})
         EXPECT_TRUE(Manager().Load(shop.Get(name), nullptr)) << name;
+    std::string log;
+    {
+        const Setting logging(Host().log, [&](std::string_view text) { log += text; });
+        EXPECT_TRUE(Manager().Load(shop.Get("placed.dxf"), nullptr));
+    }
+    EXPECT_THAT(log, testing::HasSubstr("without the pictures"));
 
     for (const auto& [name, format] :
          {std::pair<std::string, GUID>("a.dxf", FormatId::Dxf), {"a.dwg", FormatId::Dwg}}) {
