@@ -109,7 +109,16 @@ end
 [/fill /eofill /stroke] /tovixhide /tovixspent tovixpaints
 [/rectfill /rectstroke /imagemask] /tovixhide /grestore tovixpaints
 [/show /ashow /widthshow /awidthshow /xshow /yshow /xyshow /kshow /glyphshow] /tovixskip /tovixon tovixpaints
+% Pictures: a dictionary; and the older kind, which tells only how many inks it has
+/tovixdraw {tovixleaves {tovixhide image grestore} {image} ifelse} bind def
+/tovixolder {12 dict begin /parts exch def dup /MultipleDataSources exch def {parts array astore} if
+  /DataSource exch def /ImageMatrix exch def /BitsPerComponent exch def /Height exch def /Width exch def
+  /ImageType 1 def /Decode [parts {0 1} repeat] def currentdict end
+  gsave << 1 /DeviceGray 3 /DeviceRGB 4 /DeviceCMYK >> 1 index /parts get get tovixspace setcolorspace
+  tovixdraw grestore} bind def
 <<
+/image {dup type /dicttype eq {tovixdraw} {ppplate null eq {image} {false 1 tovixolder} ifelse} ifelse} bind
+/colorimage {ppplate null eq {colorimage} {tovixolder} ifelse} bind
 /setcolorspace {ppplate null ne {tovixspace} if setcolorspace} bind
 /shfill {ppplate null ne {tovixshade} if shfill} bind
 /setcmykcolor {ppplate null ne ppink 0 ge and {3 ppink sub index 0 eq} {false} ifelse

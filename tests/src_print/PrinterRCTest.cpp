@@ -964,8 +964,10 @@ TEST(PlacedEps, OfAFileWithAPreviewOnlyThePostScriptIsSent) {
 }
 
 TEST(PlacedEps, NamedInksStandOnTheirOwnPlates) {
-    const std::string lagoon = "/Separation /Lagoon /DeviceCMYK {dup .8 mul exch 0 exch .4 mul 0}",
-                      fill   = " setcolor 0 0 20 20 rectfill";
+    const std::string lagoon   = "/Separation /Lagoon /DeviceCMYK {dup .8 mul exch 0 exch .4 mul 0}",
+                      fill     = " setcolor 0 0 20 20 rectfill",
+                      onePixel = " 20 20 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 "
+                                 "/ImageMatrix [1 0 0 1 0 0] ";
     const std::pair<std::string, std::array<int, 6>> cases[] = {
         // cyan, magenta, yellow, black, Lagoon, Gold
         {"[" + lagoon + "] setcolorspace .6" + fill, {0, 0, 0, 0, 153, 0}},
@@ -1003,13 +1005,29 @@ TEST(PlacedEps, NamedInksStandOnTheirOwnPlates) {
          {0, 0, 0, 102, 0, 0}},
         {"[" + lagoon + "] setcolorspace 1" + fill + " true setoverprint /Courier findfont 200 scalefont " +
              "setfont 0 setgray -50 -10 moveto (I) show (I) show",
-         {0, 0, 0, 255, 255, 0}}};
+         {0, 0, 0, 255, 255, 0}},
+        {"1 0 0 0 setcmykcolor 0 0 20 20 rectfill true setoverprint [" + lagoon + "] setcolorspace" +
+             onePixel + "/Decode [0 1] /DataSource currentfile /ASCIIHexDecode filter >> image\n66>\n",
+         {255, 0, 0, 0, 102, 0}},
+        {"[" + lagoon + "] setcolorspace 1" + fill + " true setoverprint /DeviceCMYK setcolorspace" +
+             onePixel +
+             "/Decode [0 1 0 1 0 1 0 1] /DataSource currentfile /ASCIIHexDecode filter >> image\n000000FF>\n",
+         {0, 0, 0, 255, 255, 0}},
+        {"[" + lagoon + "] setcolorspace 1" + fill +
+             " true setoverprint 20 20 scale 1 1 8 [1 0 0 1 0 0] {<00>} image",
+         {0, 0, 0, 255, 255, 0}},
+        {"20 20 scale 1 1 8 [1 0 0 1 0 0] {<33>} {<66>} {<99>} {<CC>} true 4 colorimage",
+         {51, 102, 153, 204, 0, 0}},
+        {"20 20 scale 1 1 8 [1 0 0 1 0 0] {<FF0000>} false 3 colorimage", {0, 255, 255, 0, 0, 0}},
+        {"1 0 0 0 setcmykcolor 0 0 20 20 rectfill true setoverprint 20 20 scale 1 1 8 [1 0 0 1 0 0] {<99>} "
+         "0 .8 .4 0 (Lagoon) findcmykcustomcolor customcolorimage",
+         {255, 0, 0, 0, 102, 0}}};
     std::string eps = "%!PS-Adobe-3.0 EPSF-3.0\n";
     for (const auto& [paint, plates] : cases)
         eps += "gsave 0 0 20 20 rectclip " + paint + " grestore 20 0 translate\n";
     constexpr int count = int(std::size(cases));
     Drawn         page([&](CRenderContext& context) {
-        context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 20'000 * count, 20'000},
+        context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 15'000 * count, 20'000},
                                          {0, 0, 20 * count, 20});
     });
 
@@ -1026,7 +1044,7 @@ TEST(PlacedEps, NamedInksStandOnTheirOwnPlates) {
         const auto printed = plate < 4 ? PrintPlate(page, process)
                                        : PrintPlate(page, CDrawModeSepSpot(inks[plate - 4], 45, 60));
         for (size_t i = 0; i < std::size(cases); ++i)
-            EXPECT_NEAR(255 - int(At(*printed, 10 + 20 * int(i), 10) & 255), cases[i].second[plate], 2)
+            EXPECT_NEAR(255 - int(At(*printed, 7 + 15 * int(i), 10) & 255), cases[i].second[plate], 2)
                 << cases[i].first << " on plate " << plate;
     }
 }
