@@ -303,7 +303,8 @@ void PostScriptSink::Stroke(const State& state) {
     out += '[';
     std::vector<double> dashes = GetDashes(pen);
     dashes.resize(std::min(dashes.size(), mostDashes));
-    const double unit = pen.style & PS_GEOMETRIC ? scale : 1;
+    const double unit =
+        pen.style & PS_GEOMETRIC ? scale : std::max(printer.dpi.cx / 96., 1.); // as on screens
     if (std::ranges::any_of(dashes, [&](double length) { return length * unit >= 0.5; }))
         for (const double length : dashes)
             PutNumber(length * unit);

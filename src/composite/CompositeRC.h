@@ -39,7 +39,8 @@ public:
     const CompositeSettings* GetPDFSettings() const { return pdfSettings; }
 
     virtual double GetDeviceDpi() const = 0; // units of device space to the inch
-    double         GetThinnestLine() const override;
+    double         GetThinnestLine() const override { return GetDeviceDpi() / 300; }
+    double         GetDashUnit() const override { return GetDeviceDpi() / 96; }
     double         GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
     bool           AllowSubsampled() const override { return false; }
     bool           SetFillUnclosedCurves(bool) override;
@@ -204,6 +205,7 @@ private:
     using Making  = std::function<Kernel::CPtr<CBitmap>()>;
 
     const CGDIPen* GetPenToDraw() const;
+    bool           IsFlattenedInOne() const; // a polygon's line with its fill
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
     bool           PaintsInInks() const; // where the output takes both, what is inks already stays so

@@ -201,9 +201,6 @@ void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
     }
 }
 
-// It shows in flattened areas too, and on any press.
-double CCompositeRC::GetThinnestLine() const { return GetDeviceDpi() / 300; }
-
 void CCompositeRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
                                           const CString& name, int options) {
     PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);

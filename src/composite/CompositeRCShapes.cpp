@@ -82,8 +82,11 @@ void CCompositeRC::DoCurve(const T2DCurve& curve) {
 
 void CCompositeRC::DoPolyCurve(const T2DPolyCurve& curve) {
     if (IsMeshApplied()) {
-        CCoverageRC::DoPolyCurve(curve);
-        return;
+        const bool isOpenAndFilled = !curve.IsClosed() && IsFillUnclosedCurves() && IsValidBrush();
+        if (!isOpenAndFilled || !IsFlattenedInOne())
+            return CCoverageRC::DoPolyCurve(curve);
+        AddCoverage(curve.GetBBox());
+        return DrawAsTransparent(curve);
     }
     AddCoverage(curve.GetBBox());
     if (curve.IsEmpty() || !TC_VERIFY(GetDevice()))
@@ -154,6 +157,14 @@ void CCompositeRC::StrokeAsTransparent(const Shape& shape) {
 
 // ---- Polygons
 
+// What is flattened has line and fill in it already, also the fill's edge: one that is translucent would be
+// painted twice.
+bool CCompositeRC::IsFlattenedInOne() const {
+    return IsValidPen() &&
+           ((IsFlattened(*CurrentBrush(), false) && IsTransparentPen()) ||
+            (IsDrawFirstPen() && IsFlattened(*CurrentPen(), false) && (IsTransparentBrush() || HasEdge())));
+}
+
 void CCompositeRC::DoPolygon(const T2DArrayPoint& points) { DoPolyPolygon(points, *SingleCount(points)); }
 void CCompositeRC::DoPolyLine(const T2DArrayPoint& points) { DoPolyPolyline(points, *SingleCount(points)); }
 
@@ -171,11 +182,9 @@ void CCompositeRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>&
         DrawNatively({points, counts}, CurrentBrush(), GetPenToDraw());
         return;
     }
-    // What is flattened has line and fill in it already: one that is translucent would be painted twice.
-    const bool penFirst = IsDrawFirstPen();
-    if (IsValidPen() && ((IsFlattened(*CurrentBrush(), false) && IsTransparentPen()) ||
-                         (penFirst && IsFlattened(*CurrentPen(), false) && IsTransparentBrush())))
+    if (IsFlattenedInOne())
         return DrawAsTransparent({points, counts});
+    const bool penFirst = IsDrawFirstPen();
     if (penFirst)
         StrokePolyPolyLine(points, counts, true);
     FillPolyPolygon(points, counts, false);

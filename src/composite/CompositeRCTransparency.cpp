@@ -94,7 +94,7 @@ bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi)
     context.SetObjectCounts(GetObjectCounts());
     const T2DLtGeneral toRaster(raster.GetWhole(), onDevice);
     context.SetViewTransform(GetViewTransform() + toRaster);
-    context.SetThinnestLine(toRaster.ApplyTo(GetThinnestLine()));
+    context.SetThinLinesOf(*this, toRaster);
     return true;
 }
 

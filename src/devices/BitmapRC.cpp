@@ -267,6 +267,11 @@ void CBitmapRC::SetRasterDpi(int dpi) {
         bitmap->SetResolution(GetRasterDpi(), GetRasterDpi());
 }
 
+void CBitmapRC::SetThinLinesOf(const CRenderContext& output, const T2DLtGeneral& toPixels) {
+    thinnestLine = toPixels.ApplyTo(output.GetThinnestLine());
+    dashUnit     = toPixels.ApplyTo(output.GetDashUnit());
+}
+
 FilterType CBitmapRC::SetResampleFilter(FilterType wanted) {
     if (CBitmapDevice* const device = GetBitmapDevice())
         device->SetResampleFilter(wanted);

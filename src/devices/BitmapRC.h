@@ -84,10 +84,11 @@ public:
     void         SetRasterDpi(int) override;
     FilterType   SetResampleFilter(FilterType); // answers the previous one
 
-    // Thin lines of played metafiles are a pixel wide; of the printer's, where the bitmap is a part of a page
-    // for one. In pixels of the bitmap.
-    void   SetThinnestLine(double width) { thinnestLine = width; }
+    // Thin lines of played metafiles are a pixel wide; as on the output, where the bitmap is a part of a page
+    // for one.
+    void   SetThinLinesOf(const CRenderContext& output, const T2DLtGeneral& toPixels);
     double GetThinnestLine() const override { return thinnestLine; }
+    double GetDashUnit() const override { return dashUnit; }
 
     double GetDeviceCurveFlatness() const override;
     double GetExpandCurveFlatness() const override; // 0 for brushes: bends show at their outer edge
@@ -200,8 +201,8 @@ private:
 
     Kernel::CPtr<CBitmap> bitmap;
     bool                  needsDevice  = true;
-    double                thinnestLine = 1;
-    FilterType            filter       = FilterType::Nearest;
+    double                thinnestLine = 1, dashUnit = 1;
+    FilterType            filter = FilterType::Nearest;
 
     Kernel::CPtr<CBitmap> background;
     CRect                 backgroundRect;

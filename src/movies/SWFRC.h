@@ -56,6 +56,7 @@ public:
     int          GetRasterDpi() const override { return 96; }
     double       GetDeviceDpi() const override { return GetRasterDpi(); }
     double       GetThinnestLine() const override { return CSWFDevice::unitsPerPixel; }
+    double       GetDashUnit() const override { return CSWFDevice::unitsPerPixel; }
     CSize        GetTransparentBitmapSize(const CRect&, double) const override;
     bool         FlattensBlendMode(Fill::BlendMode, bool) const override;
     bool         NeedVectorText(const CString&, const CWordArray*) const override { return true; }

@@ -70,7 +70,7 @@ bool CPrinterRC::RenderArea(Context& target, const AreaRaster& raster, DWORD mor
         target.SetInvalidStack(GetInvalidStack());
         const T2DLtGeneral toRaster(whole, raster.onDevice);
         target.SetViewTransform(GetViewTransform() + toRaster);
-        target.SetThinnestLine(toRaster.ApplyTo(GetThinnestLine()));
+        target.SetThinLinesOf(*this, toRaster);
         pageStart.ApplyTo(target);
         target.SetRCFlags((pageStart.flags & ~RC_Flags::PostScript) | moreFlags);
         target.SetTruncateDrawCount(GetTruncateDrawCount());

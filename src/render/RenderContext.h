@@ -148,7 +148,10 @@ public:
     virtual void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
     virtual void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
 
-    virtual double GetThinnestLine() const { return 1; } // of played metafiles, in device units
+    // Of played metafiles, in device units: the least width of lines, and the pixel that the dashes of thin
+    // pens are measured in. On paper that is one of 96 to the inch, or fine dots would run together.
+    virtual double GetThinnestLine() const { return 1; }
+    virtual double GetDashUnit() const { return 1; }
 
     // For printers
     virtual void OutputFileDirect(const CString& file, bool, int32_t, int32_t, const CRect&, const CRect&);

@@ -90,11 +90,12 @@ CWordArray GetPercents(const std::vector<double>& dashes, double percentsPerUnit
     return percents;
 }
 
-// The dashes of a plain pen are as many thinnest lines long and have flat ends, those of a geometric one are
-// in the file's units.
-Kernel::CPtr<CLineStyle> MakeLineStyle(const TovixDC::Pen& pen, double width, double thinnest, double scale) {
+// The dashes of a plain pen are so many units long and have flat ends, those of a geometric one are in the
+// file's units.
+Kernel::CPtr<CLineStyle> MakeLineStyle(const TovixDC::Pen& pen, double width, double thinnest,
+                                       double dashUnit, double scale) {
     const bool   geometric = pen.style & PS_GEOMETRIC;
-    const double unit      = geometric ? scale : std::max(thinnest, width / 3);
+    const double unit      = geometric ? scale : std::max(dashUnit, width / 3);
     const auto percents = width > 0 ? GetPercents(TovixDC::GetDashes(pen), unit * 100 / width) : CWordArray();
 
     Kernel::CPtr<CLineStyle> style;
@@ -165,9 +166,10 @@ std::optional<COLORREF> GetKeyColour(const CRenderContext& context) {
                                                      : std::nullopt;
 }
 
-CMetaFileDrawState::CMetaFileDrawState(CRenderContext& on, const CRect& destination, double leastLineWidth)
+CMetaFileDrawState::CMetaFileDrawState(CRenderContext& on, const CRect& destination, double leastLineWidth,
+                                       double pixel)
     : context(on), keyColour(GetKeyColour(on)), transparency(on.CurrentBrush()->GetTransparency()),
-      target(destination), leastWidth(leastLineWidth),
+      target(destination), leastWidth(leastLineWidth), dashUnit(pixel),
       strips([this](const T2DPolyCurve& shape, const CFill& gradient) {
           // Solid colours, which the strips were, take the context's shade, and gradients do not.
           const Kernel::CPtr<CFill> shaded = gradient.Clone();
@@ -185,6 +187,7 @@ CMetaFileDrawState::CMetaFileDrawState(CRenderContext& on, const CRect& destinat
     const int factor = int((leastTargetSide + longer - 1) / longer);
     target           = {0, 0, destination.Width() * factor, destination.Height() * factor};
     leastWidth *= factor;
+    dashUnit *= factor;
 
     const T2DLtGeneral back = T2DLtScale(1. / factor) + T2DLtTranslate(destination.left, destination.top);
     transparency            = GetTransparencyUnder(back);
@@ -233,7 +236,7 @@ const CGDIPen* CMetaFileDrawState::SelectPen(const TovixDC::State& state, const 
         return nullptr;
     if (const auto fill = MakeFill(state.pen->colour, state.rop2)) {
         const double width = std::max(std::abs(state.pen->width) * scale, leastWidth);
-        const auto   style = MakeLineStyle(*state.pen, width, leastWidth, scale);
+        const auto   style = MakeLineStyle(*state.pen, width, leastWidth, dashUnit, scale);
         style->SetMiter(std::max(state.miterLimit, 1.f));
         pen = Kernel::MakePtr<CGDIPen>(fill.get(), transparency.get(), style.get());
     }

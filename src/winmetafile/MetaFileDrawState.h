@@ -19,7 +19,7 @@ std::optional<COLORREF> GetKeyColour(const CRenderContext&);
 // what is played goes into GetTarget(); afterwards the context's stacks are as they were.
 class CMetaFileDrawState : public TovixDC::Sink {
 public:
-    CMetaFileDrawState(CRenderContext&, const CRect& destination, double leastLineWidth);
+    CMetaFileDrawState(CRenderContext&, const CRect& destination, double leastLineWidth, double dashUnit);
     CMetaFileDrawState(const CMetaFileDrawState&) = delete;
     ~CMetaFileDrawState() override;
 
@@ -51,7 +51,7 @@ private:
     const std::optional<COLORREF> keyColour;
     Kernel::CPtr<const CFill>     transparency;
     CRect                         target;
-    double                        leastWidth;
+    double                        leastWidth, dashUnit;
     bool                          enlarged = false, drawn = false;
 
     // The last ones, and what they were made of

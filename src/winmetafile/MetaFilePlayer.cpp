@@ -438,10 +438,13 @@ template <class Handle>
 bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     TovixDC::PlayOptions options = WithFontMap(context);
     options.keepPaths = options.distrustZeroWidths = true;
-    const bool         isGiven = leastWidth != 0 || !context.GetCurrentTransform().HasInverse();
-    CMetaFileDrawState sink(context, destination,
-                            isGiven ? leastWidth
-                                    : context.GetInverseTransform().ApplyTo(context.GetThinnestLine()));
+    const auto toLogical                           = [&](double onDevice) {
+        return context.GetCurrentTransform().HasInverse() ? context.GetInverseTransform().ApplyTo(onDevice)
+                                                                                    : 0;
+    };
+    const double       thinnest = leastWidth != 0 ? leastWidth : toLogical(context.GetThinnestLine());
+    CMetaFileDrawState sink(context, destination, thinnest,
+                            std::max(thinnest, toLogical(context.GetDashUnit())));
     StripJoiner        strips(sink, context.GetCurrentTransform());
     StencilJoiner      stencils(strips);
     MaskJoiner         joiner(stencils);

@@ -6,6 +6,7 @@
 #include "tests/publication/Materials.h"
 #include "tests/publication/Roads.h"
 #include "tests/support/LineKinds.h"
+#include "tests/support/Pictures.h"
 
 #include <TovixGDI/Fills.h>
 #include <TovixGDI/LineStyles.h>
@@ -526,6 +527,35 @@ void DrawLineUnderATranslucentFill(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+void DrawLineUnderAFillWithAnEdge(CRenderContext& page) {
+    CFillSolid ink(gold);
+    ink.SetBlendMode(Fill::ColorDodge);
+    const auto line = MakeLine("", 10'000);
+    line->SetDrawnBeforeFill(true);
+    const auto          rim = MakeInkStroke(16'000);
+    const CPenSession   pen(&page, &ink, line.get());
+    const CBrushSession brush(&page, blue);
+    const CEdgeSession  rough(&page, nullptr, rim.get());
+    page.Rectangle(middle);
+}
+
+void DrawErasingLineUnderABentWave(CRenderContext& page) {
+    CFillSolid ink(gold);
+    ink.SetBlendMode(Fill::Erase);
+    const auto line = MakeLine("", 6'000);
+    line->SetDrawnBeforeFill(true);
+    const auto          mesh = MakeWarp(true);
+    const CMeshSession  warped(&page, mesh.get());
+    const CPenSession   pen(&page, &ink, line.get());
+    const CBrushSession brush(&page, CGDIBrush(blue, 90));
+    T2DCurve            wave;
+    wave.StartCurve({40'000, 120'000});
+    wave.AddCubic({90'000, -20'000}, {110'000, 220'000}, {160'000, 80'000});
+    const bool before = page.SetFillUnclosedCurves(true);
+    page.Curve(wave);
+    page.SetFillUnclosedCurves(before);
+}
+
 void DrawBlendedMoulding(CRenderContext& page) {
     CFillNone none;
     none.SetBlendMode(Fill::HardLight);
@@ -726,6 +756,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawErasedInsideATranslucentLine},
                          {"movie", DrawErasedInsideATranslucentLine},
                          {"movie", DrawLineUnderATranslucentFill},
+                         {"movie", DrawLineUnderAFillWithAnEdge},
+                         {"movie", DrawErasingLineUnderABentWave},
+                         {"pdf", DrawErasingLineUnderABentWave},
                          {"movie", DrawBlendedMoulding},
                          {"movie", DrawGradientWithABrightnessOfItsOwn},
                          {"pdf", DrawPicturesInTheColoursOfBrushes},
@@ -744,6 +777,47 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
         const auto ways = MakeWays(page.way);
         ASSERT_EQ(ways.size(), 1u) << page.way;
         Trial(ways[0], page).Expect(FormatA("small-%d", int(&page - pages)), page.way);
+    }
+}
+
+// Of a file played on paper, also where that is flattened under a veil: in thin lines they would run
+// together.
+TEST(PlayedFiles, FineDotsAreAsFarApartOnPaperAsOnAScreen) {
+    struct Dots : Page {
+        void RenderOn(CRenderContext& context) override {
+            RenderPart(context, [](CRenderContext& page) {
+                CMetafile file;
+                auto      dc = file.CreateDCW({0, 0, 2000, 2000}, 1440, {}, {}, true);
+                CPen      dotted(PS_DOT, 0, COLORREF(0));
+                dc->SelectObject(&dotted);
+                for (const int y : {500, 1500}) {
+                    dc->MoveTo({100, y});
+                    dc->LineTo({1900, y});
+                }
+                ASSERT_TRUE(file.CloseDC(std::move(dc)));
+                page.PlayMetaFile(&file, paper);
+                const CBrushSession veil(&page, CGDIBrush(gold, 200));
+                page.Rectangle(CRect(0, 120'000, 200'000, 180'000));
+            });
+        }
+    } page;
+    constexpr double pitch = 6 * 72 / 96.; // points
+    for (const Way& way : MakeWays("pdf|pdf-mask|ps")) {
+        const Picture got      = way.got(page);
+        const int     perPoint = got->Width() / Page::points;
+        for (const int line : {50, 150}) {
+            const auto isDark = [&](int x) {
+                int darkest = 255;
+                for (int y = (line - 2) * perPoint; y < (line + 2) * perPoint; ++y)
+                    darkest = std::min<int>(darkest, GreenOf(got->GetColAtPixel(x, y)));
+                return darkest < GreenOf(got->GetColAtPixel(x, (line + 5) * perPoint)) - 10;
+            };
+            int dots = 0;
+            for (int x = 1; x < got->Width(); ++x)
+                dots += isDark(x) && !isDark(x - 1);
+            EXPECT_NEAR(dots, 180 / pitch, 1) << way.name << " " << line;
+        }
+        Show(*got, "dots-" + way.name);
     }
 }
 
