@@ -120,7 +120,8 @@ struct PSDVIMGS {
     CPoint corners[3]; // of the first row's start and end, and of the far side of the last row's start
     int    bitsPerComponent = 8, components = 3;
 
-    const PSDVINK* ink = nullptr; // of which its greys are the tints
+    const PSDVINK* ink        = nullptr; // of which its greys are the tints
+    bool           overprints = false;   // the other inks stay as they are beneath it
 };
 
 struct PSDVIMGR {

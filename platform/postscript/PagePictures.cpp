@@ -196,9 +196,12 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
                    ink};
     const bool upright = state.toDevice.m12 == 0 && state.toDevice.m21 == 0;
     const CRect box    = state.toDevice.ApplyToDRect({0, 1, 0, 1}).Round();
-    if (state.overprints && !hidesInks)
-        hidesInks = ink ? LiesOnAnything(box) : LiesOnSpotColour(box);
-    Lay(box, ink, upright);
+    if (state.overprints) {
+        const bool isOnSpot = LiesOn(box, true), isOnProcess = LiesOn(box, false);
+        start.overprints = ink ? isOnSpot || isOnProcess : isOnSpot && !isOnProcess;
+        hidesInks |= !ink && isOnSpot && isOnProcess;
+    }
+    Lay(box, ink, upright && !start.overprints);
     device.Send(ImageStart, start);
 
     std::vector<BYTE> unpacked(size_t(size.cx) * samples.components);

@@ -327,9 +327,9 @@ bool Painter::LiesOnSpotColour(const CRect& box) {
     return false;
 }
 
-bool Painter::LiesOnAnything(const CRect& box) {
+bool Painter::LiesOn(const CRect& box, bool isSpot) {
     return std::ranges::any_of(laid, [&](const Laid& beneath) {
-        return --looksLeft < 0 || CRect().IntersectRect(beneath.box, box);
+        return --looksLeft < 0 || (beneath.isSpot == isSpot && CRect().IntersectRect(beneath.box, box));
     });
 }
 

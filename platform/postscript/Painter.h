@@ -143,7 +143,7 @@ private:
     void           SendArea(const Path&, bool evenOdd, const Paint&);
     void           Lay(const CRect&, bool isSpot, bool covers);
     bool           LiesOnSpotColour(const CRect&);
-    bool           LiesOnAnything(const CRect&);
+    bool           LiesOn(const CRect&, bool isSpot);
     PSDVCOLOUR     LayColour(const Paint&, const CRect&, bool covers);
     bool           SendText(Object description, const PSDVCOLOUR&);
     bool           SendShade(Object description, const Path&, bool evenOdd);

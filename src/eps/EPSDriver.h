@@ -88,6 +88,7 @@ private:
     int                   imageRow = 0, imageDepth = 0;
 
     std::unique_ptr<CColour> imageColour; // a spot colour of which it is a picture
+    bool                     imageOverprints = false;
 
     std::vector<FontRec> fonts;
     T2DLtGeneral         textTransform;

@@ -3,6 +3,8 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/ColourSpaceTransform.h"
 #include "src/eps/EPSDriver.h"
+#include "src/fills/FillSolid.h"
+#include "src/render/BorrowingSessions.h"
 #include "src/render/Sessions.h"
 
 #include <algorithm>
@@ -16,8 +18,9 @@ int EPSDriver::doImgStr(const PSDVIMGS* block) {
     imageDepth = Clamp<int>(int64_t(block->bitsPerComponent) * block->components);
     imageRow   = 0;
     PSDVCOLOUR ink{};
-    ink.ink     = block->ink;
-    imageColour = block->ink ? GetColour(ink, cmyk) : nullptr;
+    ink.ink         = block->ink;
+    imageColour     = block->ink ? GetColour(ink, cmyk) : nullptr;
+    imageOverprints = block->overprints;
     imageTransform.Set({0, 0}, {double(block->width), 0}, {0, double(block->height)}, block->corners[0],
                        block->corners[1], block->corners[2]);
 
@@ -64,6 +67,10 @@ int EPSDriver::doImgEnd() {
     if (const Kernel::CPtr<CBitmap> picture = std::move(image); picture && context) {
         const CTransformSession placed(context.get(), imageTransform);
         const CRect             whole(CPoint(), picture->Size());
+        CFillNone               multiplied;
+        multiplied.SetBlendMode(Fill::Multiply);
+        const CGDIBrush     overprinting(&multiplied, nullptr);
+        const BorrowedBrush brush(context.get(), imageOverprints ? &overprinting : context->CurrentBrush());
         if (!imageColour)
             DrawBitmap(picture.get(), whole);
         else {

@@ -291,7 +291,11 @@ void ExpectPlates(const Stripes& stripes) {
     }
 }
 
-const std::string stripe = " 0 0 6 36 rectfill ";
+const std::string stripe       = " 0 0 6 36 rectfill ",
+                  onePixel     = "6 36 scale << /ImageType 1 /Width 1 /Height 1 "
+                                 "/BitsPerComponent 8 /ImageMatrix [1 0 0 1 0 0] ",
+                  blackPicture = "/DeviceCMYK setcolorspace " + onePixel +
+                                 "/Decode [0 1 0 1 0 1 0 1] /DataSource <000000FF> >> image ";
 
 TEST(EpsImport, MixedInksAndThoseThatOverprintAreEachOnTheirPlate) {
     const std::string magenta = "0 1 0 0 setcmykcolor" + stripe, over = "true setoverprint ";
@@ -305,17 +309,18 @@ TEST(EpsImport, MixedInksAndThoseThatOverprintAreEachOnTheirPlate) {
           {0, 0, 0, 255, 0, 255}},
          {gold + "1 setcolor" + stripe + magenta + over + "1 0 0 0 setcmykcolor" + stripe,
           {255, 0, 0, 0, 0, 0}},
-         {magenta + over + "true setoverprintmode 0 0 0 1 setcmykcolor" + stripe, {0, 255, 0, 255, 0, 0}}});
+         {magenta + over + "true setoverprintmode 0 0 0 1 setcmykcolor" + stripe, {0, 255, 0, 255, 0, 0}},
+         {gold + "1 setcolor" + stripe + over + blackPicture, {0, 0, 0, 255, 0, 255}},
+         {magenta + over + gold + onePixel + "/Decode [0 1] /DataSource <66> >> image ",
+          {0, 255, 0, 0, 0, 102}}});
 }
 
 TEST(EpsImport, TheLogTellsOfPicturesThatHideWhatTheyShouldOverprint) {
-    const std::string under = gold + "1 setcolor" + stripe, over = "true setoverprint ",
-                      picture = "/DeviceCMYK setcolorspace 6 36 scale << /ImageType 1 /Width 1 /Height 1 "
-                                "/BitsPerComponent 8 /ImageMatrix [1 0 0 1 0 0] /Decode [0 1 0 1 0 1 0 1] "
-                                "/DataSource <FF000000> >> image ";
-    for (const auto& [program, isTold] : {std::pair(under + over + picture, true),
-                                          {under + picture, false},
-                                          {under + over + "9 0 translate " + picture, false}}) {
+    const std::string under = "0 1 0 0 setcmykcolor" + stripe + gold + "1 setcolor" + stripe,
+                      over  = "true setoverprint ";
+    for (const auto& [program, isTold] : {std::pair(under + over + blackPicture, true),
+                                          {under + blackPicture, false},
+                                          {under + over + "9 0 translate " + blackPicture, false}}) {
         std::string   log;
         const Setting logging(Host().log, [&](std::string_view text) { log += text; });
         EXPECT_TRUE(Imported(Program(program), Kernel::ColourOrder::Cmyk));
