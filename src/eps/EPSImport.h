@@ -13,8 +13,10 @@ namespace TovixGDI {
 // Spot colours stay so, under their names, also in mixtures, pictures and gradients. The log names those that
 // do not: of pictures that mix them with other inks, and of gradients in patterns and meshes. What overprints
 // is multiplied with what lies beneath it; process inks are only where that is a spot colour, or where the
-// file sets the mode in which an ink of 0 leaves the others alone. Pictures in
-// process inks overprint only where nothing but spot colours lies beneath; elsewhere the log tells it.
+// file sets the mode in which an ink of 0 leaves the others alone. Pictures in process inks overprint only
+// where nothing but spot colours lies beneath; elsewhere the log tells it.
+//
+// Spot colours of pictures are recolouring, which render targets pass over: there they are greys.
 //
 // Null: nothing was drawn.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
