@@ -5,6 +5,8 @@
 #include "src/lines/LineStyleHelper.h"
 #include "src/lines/Step.h"
 
+#include <utility>
+
 namespace TovixGDI {
 namespace {
 
@@ -31,26 +33,44 @@ public:
     }
 
 private:
-    // Stretches too short for the next placement are crossed along their chord.
+    // Objects lie on the path, equally far from each other along it, however finely it is divided. Behind
+    // stretches too short for the next one, that takes the direction of their chord.
     void Walk(double spacing) {
-        CPoint from      = path.front();
-        double travelled = spacing; // since the last placement: the first is due at once
+        CPoint from = path.front(), corner = from; // where the stretches began, and the next begins
+        double travelled = spacing;                // since the last placement: the first is due at once
+        Step   last;
         for (const CPoint to : path.subspan(1)) {
-            const Step   chord  = Step::Between(from, to);
-            const double length = chord.Length();
-            if (to == from || length + travelled < spacing)
+            const CPoint start  = std::exchange(corner, to);
+            const Step   edge   = Step::Between(start, to);
+            const double length = edge.Length();
+            if (to == start)
                 continue;
+            travelled += GetArcBeyond(std::exchange(last, edge), edge);
+            if (length + travelled < spacing) {
+                travelled += length;
+                continue;
+            }
 
-            const Step   unit       = chord / length;
+            const Step   unit       = edge / length;
             const double first      = spacing - travelled;
             const int    placements = ToInt((length + travelled) / spacing);
-            for (int i = 0; i < placements && !unfinished; ++i)
-                PlaceDabs(from, unit * (first + i * spacing), unit);
-
-            const CPoint last = (unit * (first + (placements - 1) * spacing)).From(from);
-            travelled         = Step::Between(last, to).Length();
-            from              = to;
+            for (int i = 0; i < placements && !unfinished; ++i) {
+                const Step along = unit * (first + i * spacing);
+                const Step chord = Step::Between(from, along.From(start));
+                PlaceDabs(start, along,
+                          i == 0 && start != from && chord.Length() > 0 ? chord / chord.Length() : unit);
+            }
+            travelled = Step::Between((unit * (first + (placements - 1) * spacing)).From(start), to).Length();
+            from      = to;
         }
+    }
+
+    // How much longer the curve is that these stretches stand for, over half of each: so a line has as many
+    // objects at every zoom. Sharper turns are corners.
+    static double GetArcBeyond(Step one, Step next) {
+        const double lengths = one.Length() * next.Length(), smooth = std::cos(0.5);
+        const double cosine = lengths > 0 ? one.Dot(next) / lengths : 0;
+        return cosine > smooth ? (one.Length() + next.Length()) * (1 - cosine) / 24 : 0;
     }
 
     void PlaceDabs(CPoint from, Step along, Step unit) {

@@ -202,6 +202,28 @@ TEST(Chains, PlaceTheirObjectsAtEqualSteps) {
     EXPECT_TRUE(Place(Beads(0), {{0, 0}, {100, 0}}).empty());
 }
 
+TEST(Chains, FollowAPathHoweverFinelyItIsDivided) {
+    const Beads beads(30, 3);
+    const auto  sparse = Place(beads, {{0, 0}, {100, 0}, {100, 200}});
+    const auto  dense  = Place(beads, {{0, 0}, {95, 0}, {100, 0}, {100, 3}, {100, 200}});
+    EXPECT_EQ(Each(dense, &Recorder::Object::At), Each(sparse, &Recorder::Object::At));
+
+    const auto bow = [](double tolerance) {
+        T2DCurve circle; // half of one
+        circle.StartCurve({0, 50'000});
+        circle.AddCubic({0, 22'386}, {22'386, 0}, {50'000, 0});
+        circle.AddCubic({77'614, 0}, {100'000, 22'386}, {100'000, 50'000});
+        T2DArrayPoint points;
+        circle.ExpandToDevice(&points, tolerance, 0, nullptr);
+        return Points(points.begin(), points.end());
+    };
+    const Points coarse = bow(500), fine = bow(5);
+    int          differ = 0;
+    for (int spacing = 2'000; spacing < 12'000; spacing += 100)
+        differ += Place(Beads(spacing), coarse).size() != Place(Beads(spacing), fine).size();
+    EXPECT_LE(differ, 2); // 6 where the curve beyond its chords is not counted
+}
+
 TEST(Chains, GrowTurnAndChoose) {
     Beads beads(30, 4);
     beads.SetOrderType(DlOrder::Directional);
