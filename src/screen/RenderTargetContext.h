@@ -5,7 +5,8 @@
 
 namespace TovixGDI {
 
-// What a host is given to draw a page with. Copies share the target and the flag; both are held by count.
+// What a host is given to draw a page with. Copies share the target and the flag; both are held by count, so
+// they come from Kernel::MakePtr.
 class RenderTargetContext : public Kernel::CRefCount {
 public:
     RenderTargetContext() = default;
