@@ -55,8 +55,8 @@ struct Closeness {
 
     // The largest turns between two chords. One of a leaves a gap of w a^2 / 16 more at the edge of a line
     // that is w wide; an end or a corner, which lies across the first chord, is off by w a / 4, and shows it
-    // sooner.
-    double inBend = std::sqrt(16 * tolerance / width), atCorner = 2 * tolerance / width;
+    // sooner. Beyond a radian the gap grows fast: there, the mitre between two chords is a spike.
+    double inBend = std::min(std::sqrt(16 * tolerance / width), 1.0), atCorner = 2 * tolerance / width;
 
     int GetSteps(const T2DDblPoint (&control)[4]) const {
         const T2DVector legs[] = {
@@ -104,7 +104,7 @@ void AddBend(const T2DCubic& cubic, int steps, const Closeness& closeness, bool 
         const bool   atCorner = (startsAtCorner && from == 0) || (endsAtCorner && to == 1);
         const double most =
             atCorner ? std::min(closeness.atCorner, closeness.inBend) : closeness.inBend * 1.25;
-        if (halvings < mostHalvings && most < 1 && TurnsBy(leaving, arriving, most)) {
+        if (halvings < mostHalvings && TurnsBy(leaving, arriving, most)) {
             const double      middle = (from + to) / 2;
             const T2DDblPoint way    = cubic.GetDirection(middle);
             self(self, from, leaving, middle, way, halvings + 1);

@@ -137,6 +137,41 @@ TEST(Roads, AWideLineRoundASmallEllipseIsRound) {
     }
 }
 
+// With few chords to a curve, the last two would meet in a mitre.
+TEST(Roads, ASlimEllipseHasRoundEndsAtEveryZoom) {
+    constexpr CPoint centre(100'000, 100'000);
+    constexpr int    radius = 80'000;
+    for (const int width : {3'000, 7'000})
+        for (const int height : {800, 2'400, 5'000})
+            for (double zoom = 0.3; zoom <= 1; zoom += 0.05) {
+                SCOPED_TRACE(testing::Message() << width << ' ' << height << ' ' << zoom);
+                const CGDIPen pen(CFillSolid::GetStockBlack(), Kernel::MakePtr<CLineStyleSolid>(width).get());
+                const T2DLtScale view(zoom / Canvas::unit);
+                T2DCurve         ellipse;
+                ellipse.AppendEllipse(T2DDblSize(radius, height / 2.), 0, 36000, centre, true);
+
+                CBitmapRC context;
+                Prepare(context);
+                context.SetViewTransform(view);
+                const CPenSession pens(&context, pen);
+                context.Curve(ellipse);
+
+                Target target({side, side});
+                target.SetViewTransform(view);
+                target.DrawCurve(ellipse, nullptr, &pen);
+
+                const double end = zoom * (centre.x + radius + width / 2.) / Canvas::unit;
+                for (const TovixPixels::View& picture : {context.GetBitmap()->GetView(), target.View()}) {
+                    int inked = 0;
+                    for (int y = 0; y < side; ++y)
+                        for (int x = inked; x < side; ++x)
+                            if (picture.Row(y)[4 * x + 1] < 200)
+                                inked = x + 1;
+                    EXPECT_NEAR(inked, end, 1.25);
+                }
+            }
+}
+
 // A host gives polygons with or without the first point at the end.
 TEST(Roads, AClosedShapeIsOutlinedWhetherItsFirstPointIsRepeatedOrNot) {
     const auto onContext = [](const T2DPolyPolygon& shapes, const CGDIPen& pen) {
