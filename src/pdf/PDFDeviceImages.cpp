@@ -145,7 +145,8 @@ DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, co
         return Native;
     const bool otherInks = settings.colourSpace == CompositeSettings::ColourSpace::Spot && bitmap->IsCMYK() &&
                            !Kernel::IsKOnly(*bitmap);
-    const bool fits = FitsColourSpace(*bitmap, settings.colourSpace) && !otherInks;
+    const bool fits = FitsColourSpace(*bitmap, settings.colourSpace) && !otherInks &&
+                      GetDrawMode() == GetModeForColourSpace(settings.colourSpace);
     return fits && !NeedsProfile(*bitmap, settings.colourSpace, GetColourTransform()) ? Native : Convert;
 }
 

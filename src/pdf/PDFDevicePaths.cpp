@@ -8,6 +8,7 @@
 #include "src/attributes/Brush.h"
 #include "src/attributes/Clip.h"
 #include "src/attributes/Pen.h"
+#include "src/colour/CMYKColour.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/fills/gradients/FillGradient.h"
@@ -271,6 +272,10 @@ void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool
 }
 
 std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {
+    if (colour && colour->IsDeviceCol() && IsPlate(GetDrawMode())) { // a band of a gradient, as greys
+        const DWORD grey = colour->GetRGB();
+        return cmyk ? std::make_unique<CCMYKColour>((255 - RedOf(grey)) * 0x01010101u) : colour->Clone();
+    }
     const CColour* const recolour = GetReColour();
     const CColour* const spot     = recolour ? recolour : colour;
     if (!colour || !StaysOnItsPlate(*spot) || (!recolour && GetShade() == 0))

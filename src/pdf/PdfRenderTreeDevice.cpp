@@ -70,6 +70,8 @@ void PdfRenderTreeDevice::SetDrawMode(const CDrawMode* mode) {
 
 void PdfRenderTreeDevice::OutputWarning(const CString& text) { pdf->OutputWarning(text); }
 
+void PdfRenderTreeDevice::BeginDraw() { pdf->PaintPaper(); }
+
 bool PdfRenderTreeDevice::MayClip() const { return !(GetSettings() && GetSettings()->noPolygonClipping); }
 
 bool PdfRenderTreeDevice::PushPolyPolygonClip(const CPoint* points, const int* counts, int polygons) {

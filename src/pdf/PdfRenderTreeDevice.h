@@ -15,6 +15,7 @@ public:
     CRect                           GetBleedBox() override;
     CRect                           GetShownArea() override;
 
+    bool                       TakesInks() const override { return true; }
     bool                       SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
                                             const T2DLtGeneral&) const override;
     void                       CheckFontWarnings(const CGDIFont*) const override;
@@ -25,6 +26,8 @@ public:
     DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) override;
 
     void OutputWarning(const CString&) override; // to the PDF device, which the host asks
+
+    void BeginDraw() override;
 
     void SetWorldTransform(const T2DLtGeneral&) override;
     void SetPolyFillMode(RenderTargetFillMode::Type) override;

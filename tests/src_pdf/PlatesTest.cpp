@@ -348,6 +348,47 @@ TEST_F(PdfPlates, ANegativeHasBlackPaper) {
     }
 }
 
+TEST_F(PdfPlates, ARecordedPageLooksThroughADrawModeAsAnyOther) {
+    const auto colours = MakePtr<CLtBitmap>(CSize(8, 8), 24), greys = MakePtr<CLtBitmap>(CSize(8, 8), 8);
+    colours->Clear(RGB(60, 160, 220));
+    greys->SetGreyScalePalette();
+    greys->Clear(RGB(80, 80, 80));
+    CFillConical round;
+    round.SetDefaultControls(Points(220, 20, 300, 100));
+    round.Clear();
+    round.Add(CRGBColour(RGB(60, 160, 220)), 0);
+    round.Add(CRGBColour(RGB(0, 80, 200)), GradientEnd);
+    MixedPage page;
+    page.AddPicture({20, 20, 100, 100}, colours);
+    page.AddPicture({120, 20, 200, 100}, greys);
+    page.AddBox({220, 20, 300, 100}, 0).brush = MakePtr<CGDIBrush>(&round, nullptr);
+    page.AddBox({20, 120, 100, 200}, RGB(200, 220, 40));
+    page.AddOval({120, 120, 200, 200}, RGB(60, 160, 220), 128);
+
+    const CDrawModeInvert  negative;
+    const CDrawModeMono    grey;
+    const CDrawModeSepCMYK cyan(CDrawModeSepCMYK::SepCyan);
+    for (const ColourSpace space : {ColourSpace::Rgb, ColourSpace::Cmyk})
+        for (const CDrawMode* const mode : std::initializer_list<const CDrawMode*>{&negative, &grey, &cyan}) {
+            settings.colourSpace = space;
+            Publish(page, mode);
+            const auto wanted = Look();
+            PublishTree([&](IRenderTarget& target) { page.Draw(target); }, mode);
+            const auto seen = Look();
+            const auto what = FormatA("%d-%s", int(space), mode->GetRuntimeClassName());
+            Show(seen->GetView(), "mode-tree-" + what);
+            for (const CPoint at : {CPoint(60, 60), {160, 60}, {240, 80}, {280, 40}, {60, 160}, {160, 160}}) {
+                if (at == CPoint(160, 60) && space == ColourSpace::Cmyk)
+                    continue; // greys of a tree are black ink there
+                for (const int shift : {0, 8, 16})
+                    EXPECT_NEAR(BYTE(ColourAt(*seen, at.x, at.y) >> shift),
+                                BYTE(ColourAt(*wanted, at.x, at.y) >> shift), 3)
+                        << what << ", at " << at.x << ' ' << at.y << ", " << shift;
+            }
+            EXPECT_EQ(ColourAt(*seen, 350, 250), GetPaperColour(mode)) << what;
+        }
+}
+
 // Blended by readers, in a mode that does the same in a negative, or where PDF has none, made into a picture
 TEST_F(PdfPlates, WhatBlendsInANegativeIsThatOfTheFinishedPage) {
     settings.colourSpace = ColourSpace::Rgb;

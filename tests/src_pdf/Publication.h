@@ -37,12 +37,13 @@ struct Publication : testing::Test, PdfOnDisk {
     }
 
     // One page, through a render context
-    void Publish(CRenderer& page) {
+    void Publish(CRenderer& page, const CDrawMode* mode = nullptr) {
         Open();
         device->BeginPage(MixedPage::paper);
         CPdfRC context(device->IsCMYK() ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
         context.SetPDFSettings(&settings);
         ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
+        context.PushDrawMode(mode);
         context.Render(&page);
         EXPECT_FALSE(context.HadError());
         warnings = context.GetPDFDevice()->GetOutputWarnings();
@@ -63,7 +64,7 @@ struct Publication : testing::Test, PdfOnDisk {
     }
 
     // One page, as a render tree
-    void PublishTree(const std::function<void(IRenderTarget&)>& draw) {
+    void PublishTree(const std::function<void(IRenderTarget&)>& draw, const CDrawMode* mode = nullptr) {
         TreeRenderTarget recorder;
         recorder.BeginDraw();
         recorder.SetViewTransform(T2DLtScale(0.001));
@@ -73,6 +74,8 @@ struct Publication : testing::Test, PdfOnDisk {
 
         Open();
         PDFRenderTreeVisitor visitor(device.get());
+        if (mode)
+            visitor.GetDevice()->SetDrawMode(mode);
         visitor.BeginPage(MixedPage::paper, {}, {});
         visitor.Render(recorder.GetTree());
         visitor.EndPage();

@@ -562,11 +562,14 @@ TEST(Plates, ANegativeIsThatOfTheFinishedPage) {
     page.AddBox({20, 20, 200, 100}, RGB(200, 100, 50));
     page.AddBox({40, 40, 180, 80}, 0).brush     = MakePtr<CGDIBrush>(shadow.get(), nullptr);
     page.AddOval({220, 120, 300, 180}, 0).brush = BrushOf(CRGBColour(RGB(60, 140, 200)), 128); // over paper
-    const auto direct                           = page.DrawInContext();
+    const auto picture                          = MakePtr<CLtBitmap>(CSize(8, 6), 24);
+    picture->Clear(RGB(220, 160, 40));
+    page.AddPicture({220, 20, 300, 80}, picture);
+    const auto direct = page.DrawInContext();
     for (const Printed& printed : PrintOnEveryRoad(page, CDrawModeInvert())) {
         if (printed.road != std::string("context") && printed.road != std::string("tree in RGB"))
             continue; // inks multiply otherwise
-        for (const CPoint place : {CPoint(30, 30), {100, 60}, {260, 150}, {300, 200}})
+        for (const CPoint place : {CPoint(30, 30), {100, 60}, {260, 50}, {260, 150}, {300, 200}})
             for (const int shift : {0, 8, 16})
                 EXPECT_NEAR(BYTE(At(*printed.plate, place.x, place.y) >> shift),
                             255 - BYTE(At(*direct, place.x, place.y) >> shift), 2)

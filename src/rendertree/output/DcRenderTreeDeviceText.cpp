@@ -112,6 +112,7 @@ DeviceBitmapAction::Type DcRenderTreeDevice::GetBitmapAction(const CBitmap*   bi
         action |= Separate;
     const auto space  = GetSettings()->colourSpace;
     const bool asItIs = bitmap->IsBGR() && FitsColourSpace(*bitmap, space) &&
+                        GetDrawMode() == GetModeForColourSpace(space) &&
                         !NeedsProfile(*bitmap, space, rgbTransform.get());
     return asItIs ? action : action | Convert;
 }

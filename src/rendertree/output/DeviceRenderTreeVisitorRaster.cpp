@@ -329,12 +329,16 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     const CDrawMode* const blending = mode->GetBlendingMode();
     if (mode->CanSeparate())
         bitmap = ConvertColourSpaceCMYK(bitmap.get());
-    else if (!blending && space == ColourSpace::Cmyk) // greys and negatives are those of the page's light
+    else if (!blending && space == ColourSpace::Cmyk && !device->TakesInks()) // those of the page's light
         bitmap = ConvertColourSpaceBGR(bitmap.get());
     if (!bitmap)
         return nullptr;
     if (blending && !blended && !IsForItsPlate(mode, recolour))
         blending->Process(bitmap.get(), transform.get(), recolour);
+    if (mode->CanSeparate() && device->TakesInks() && settings->colourSpace == ColourSpace::Cmyk) {
+        mode->Process(bitmap.get(), nullptr, nullptr); // the plate in all four, as solid colours have it
+        return bitmap;
+    }
     bitmap = FinishBlended(*mode, bitmap, transform.get());
     return bitmap ? bitmap : OnCreateFailed(OutputError::NoPlate);
 }

@@ -46,6 +46,7 @@ public:
 
     // ---- What it can do
 
+    virtual bool          TakesInks() const { return false; }           // others are given light alone
     virtual bool          SupportsPolyCurve(const T2DPolyCurve*) const; // unless the settings expand curves
     virtual bool          SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
                                        const T2DLtGeneral&) const = 0;
