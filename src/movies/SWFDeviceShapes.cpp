@@ -33,11 +33,11 @@ bool IsOnItsPath(const CLineStyle& style) {
 
 constexpr size_t mostStops = 8;
 
-swf::Colour ToColour(const CRenderContext& context, const CDevice& device, const CColour& colour, int alpha) {
-    const DWORD rgb =
-        CreateProcessedRGBColour(device.GetColourAttributes(), colour, device.GetReColour(),
-                                 device.GetDrawMode(), device.GetShade(), context.GetColourTransform())
-            ->GetRGB();
+swf::Colour ToColour(const CRenderContext& context, const CDevice& device, const CColour& colour, int alpha,
+                     int shade) {
+    const DWORD rgb = CreateProcessedRGBColour(device.GetColourAttributes(), colour, device.GetReColour(),
+                                               device.GetDrawMode(), shade, context.GetColourTransform())
+                          ->GetRGB();
     return {BYTE(rgb), BYTE(rgb >> 8), BYTE(rgb >> 16), Clamp<BYTE>(alpha)};
 }
 
@@ -293,18 +293,19 @@ void CSWFDevice::WriteFill(const CRect& bounds) {
     case FillForm::None:
         return;
     case FillForm::Solid: {
-        const swf::Colour colour = ToColour(*context, *this, *fill.GetLastColour(), fill.GetAlpha());
+        const swf::Colour colour =
+            ToColour(*context, *this, *fill.GetLastColour(), fill.GetAlpha(), GetShade());
         return own.writer->SHAPE_SetSolidColor(colour.r, colour.g, colour.b, colour.a != 255, colour.a);
     }
     case FillForm::FadingSolid:
         return WriteGradient(transparency, bounds, [&](const CColourIntPair& stop) {
             return ToColour(*context, *this, *fill.GetLastColour(),
-                            MulDiv(stop.GetColourOrBlack().GetIntensity(), fill.GetAlpha(), 255));
+                            MulDiv(stop.GetColourOrBlack().GetIntensity(), fill.GetAlpha(), 255), GetShade());
         });
-    case FillForm::Gradient:
+    case FillForm::Gradient: // which is not shaded
         return WriteGradient(fill, bounds, [&](const CColourIntPair& stop) {
             return ToColour(*context, *this, stop.GetColourOrBlack(),
-                            MulDiv(stop.GetAlpha(), GetFlatLevel(transparency), 255));
+                            MulDiv(stop.GetAlpha(), GetFlatLevel(transparency), 255), 0);
         });
     case FillForm::Image:
         return WriteFillBitmap(bounds);
@@ -340,7 +341,7 @@ void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
     if (!pen.GetFill()->IsSolid() || pen.GetLineStyle()->IsNone())
         return;
     const swf::Colour colour =
-        ToColour(*context, *this, *pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha());
+        ToColour(*context, *this, *pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha(), GetShade());
     const double width = GetCurrentTransform().ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
     own.writer->SHAPE_AddLineStyle(colour.r, colour.g, colour.b, pen.GetFill()->HasAlphaChannel(), colour.a,
                                    ToInt(width / unitsPerTwip));

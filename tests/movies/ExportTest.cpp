@@ -408,6 +408,11 @@ TEST(MovieExport, TransparencyInksAndClipsLookAsOnABitmap) {
                                     on.DrawBitmap(&picture, box);
                                 },
                                 [&](CRenderContext& on) {
+                                    on.PushShade(40);
+                                    filled(linear, nullptr)(on);
+                                    on.PopShade();
+                                },
+                                [&](CRenderContext& on) {
                                     on.PushPaperTexture(&fading, 0);
                                     filled(solid, nullptr)(on);
                                     on.PopPaperTexture();
