@@ -418,11 +418,16 @@ bool CSWFDevice::ShowsSquares(const T2DLtGeneral& toTwips) const {
 
 bool CSWFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& toDevice,
                             const CColour*, const IPictureResource*) {
-    if (CSize size = bitmap ? bitmap->Size() : CSize(); bitmap && playersLimit.Fit(size) < 1) {
-        const auto coarser = bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
-        return DrawBitmap(coarser.get(), rect, toDevice, nullptr, nullptr);
+    if (!bitmap || bitmap->Width() < 1 || bitmap->Height() < 1)
+        return true;
+    CSize size = bitmap->Size();
+    playersLimit.Fit(size);
+    size = {std::max(size.cx, 2), std::max(size.cy, 2)}; // a single row would not be drawn
+    if (size != bitmap->Size()) {
+        const auto resized = bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+        return !resized || DrawBitmap(resized.get(), rect, toDevice, nullptr, nullptr);
     }
-    const int image = bitmap && bitmap->Width() > 1 && bitmap->Height() > 1 ? AddImage(*bitmap) : -1;
+    const int image = AddImage(*bitmap);
     if (image < 0)
         return true;
     const CRect        whole(CPoint(), bitmap->Size());

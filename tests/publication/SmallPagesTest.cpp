@@ -653,6 +653,12 @@ void DrawGradientInATriangleUnderAWarp(CRenderContext& page) {
     page.PopMesh();
 }
 
+void DrawPictureOfOnePixel(CRenderContext& page) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(1, 1), 24);
+    picture->Clear(coral);
+    page.DrawBitmap(picture.get(), middle);
+}
+
 void DrawFadingSpotColourUnderAWarp(CRenderContext& page) {
     const auto fading = MakePtr<CTransparencyLinear>();
     fading->SetControls(Points({middle.TopLeft(), middle.BottomRight()}));
@@ -770,6 +776,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf-inks", DrawMeshWithASpotColour},
                          {"movie", DrawSkewedGradientOfManyPages},
                          {"pdf-press", DrawFadingSpotColourUnderAWarp},
+                         {"movie", DrawPictureOfOnePixel},
                          {"pdf", DrawGradientInATriangleUnderAWarp}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
