@@ -659,6 +659,26 @@ void DrawPictureOfOnePixel(CRenderContext& page) {
     page.DrawBitmap(picture.get(), middle);
 }
 
+void DrawPictureInATranslucentRecolouring(CRenderContext& page) {
+    const CRGBColour ground(coral);
+    CRGBColour       glass(RGB(38, 1, 51));
+    glass.SetAlpha(140);
+    CFillBitmap picture;
+    picture.SetBitmapForFill(test::MakePicture("grey", 1));
+    picture.SetControls(Points({middle.TopLeft(), middle.BottomRight()}));
+    const CFillSolid solid(ground);
+    {
+        const CBrushSession brush(&page, &solid, nullptr);
+        page.Rectangle(CRect(20'000, 60'000, 180'000, 140'000));
+    }
+    page.PushReColour(&glass);
+    {
+        const CBrushSession brush(&page, &picture, nullptr);
+        page.Rectangle(middle);
+    }
+    page.PopReColour();
+}
+
 void DrawFadingSpotColourUnderAWarp(CRenderContext& page) {
     const auto fading = MakePtr<CTransparencyLinear>();
     fading->SetControls(Points({middle.TopLeft(), middle.BottomRight()}));
@@ -776,6 +796,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf-inks", DrawMeshWithASpotColour},
                          {"movie", DrawSkewedGradientOfManyPages},
                          {"pdf-press", DrawFadingSpotColourUnderAWarp},
+                         {"pdf-press", DrawPictureInATranslucentRecolouring},
                          {"movie", DrawPictureOfOnePixel},
                          {"pdf", DrawGradientInATriangleUnderAWarp}};
     for (SmallPage& page : pages) {

@@ -44,7 +44,7 @@ bool RecolourLight(const View& view, const std::vector<DWORD>& table) {
     });
 }
 
-bool RecolourInks(const View& view, const std::vector<DWORD>& table) {
+bool RecolourInks(const View& view, const std::vector<DWORD>& table, BYTE opacity) {
     const int bytes = Describe(view.layout).bitsPerPixel / 8;
     ParallelRows(view.height, view.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y) {
@@ -52,6 +52,9 @@ bool RecolourInks(const View& view, const std::vector<DWORD>& table) {
             for (int x = 0; x < view.width; ++x, inks += bytes)
                 std::memcpy(inks, &table[255 - StrengthOf(inks[0], inks[1], inks[2], inks[3])],
                             sizeof(DWORD));
+            if (view.alpha && opacity != 255)
+                for (BYTE& alpha : std::span(view.AlphaRow(y), view.width))
+                    alpha = BYTE(alpha * opacity / 255);
         }
     });
     return true;
@@ -105,7 +108,8 @@ CReColourBitmapHelper::CReColourBitmapHelper(CBitmap* target, const CGDIColourTr
     }
     if (inks) {
         stops.Add({CCMYKColour(), GradientEnd});
-        table = CreateGradientPaletteKYMC(stops, levels);
+        table   = CreateGradientPaletteKYMC(stops, levels);
+        opacity = colour->GetAlpha();
     } else {
         stops.Add({CRGBColour(0xFFFFFF, {}, 0, colour->GetAlpha()), GradientEnd});
         table = CreateGradientPaletteRGBA(stops, levels);
@@ -126,7 +130,7 @@ bool CReColourBitmapHelper::ReColourBitmap() const {
     if (view.IsEmpty() || table.empty())
         return false;
     if (IsInk(bitmap->GetIteratorType()))
-        return RecolourInks(view, table);
+        return RecolourInks(view, table, opacity);
     if (IsPalette(view.layout))
         return RecolourIndices(view, table);
     return IsWide(view.layout) ? RecolourLight<Colour64>(view, table) : RecolourLight<Colour32>(view, table);
