@@ -679,6 +679,24 @@ void DrawPictureInATranslucentRecolouring(CRenderContext& page) {
     page.PopReColour();
 }
 
+void DrawPictureInAFadingRamp(CRenderContext& page) {
+    CRGBColour glass(RGB(38, 1, 51));
+    glass.SetAlpha(60);
+    CFillBitmap picture;
+    picture.SetBitmapForFill(test::MakePicture("grey", 1));
+    picture.SetControls(Points({middle.TopLeft(), middle.BottomRight()}));
+    picture.Clear();
+    picture.Add(glass, 0);
+    picture.Add(CRGBColour(coral), GradientEnd);
+    picture.SetGradientRecolour(true);
+    const CFillSolid ground{CRGBColour(RGB(0, 120, 200))};
+    for (const auto& [fill, box] :
+         {std::pair<const CFill*, CRect>{&ground, {20'000, 60'000, 180'000, 140'000}}, {&picture, middle}}) {
+        const CBrushSession brush(&page, fill, nullptr);
+        page.Rectangle(box);
+    }
+}
+
 void DrawFadingSpotColourUnderAWarp(CRenderContext& page) {
     const auto fading = MakePtr<CTransparencyLinear>();
     fading->SetControls(Points({middle.TopLeft(), middle.BottomRight()}));
@@ -797,6 +815,13 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawSkewedGradientOfManyPages},
                          {"pdf-press", DrawFadingSpotColourUnderAWarp},
                          {"pdf-press", DrawPictureInATranslucentRecolouring},
+                         {"pdf-press", DrawPictureInAFadingRamp},
+                         {"pdf", DrawPictureInAFadingRamp},
+                         {"target-inks", DrawPictureInAFadingRamp},
+                         {"target", DrawPictureInAFadingRamp},
+                         {"own", DrawPictureInAFadingRamp},
+                         {"tree-pdf", DrawPictureInAFadingRamp},
+                         {"tree-inks", DrawPictureInAFadingRamp},
                          {"movie", DrawPictureOfOnePixel},
                          {"pdf", DrawGradientInATriangleUnderAWarp}};
     for (SmallPage& page : pages) {

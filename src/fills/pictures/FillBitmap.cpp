@@ -329,6 +329,7 @@ bool CFillBitmap::HasAlphaChannel(const FillDrawing& drawing) const {
     const CFillAttributes rules = CollectFillAttributes(drawing);
     const bool keyed = rules.transparencyAttributes && rules.transparencyAttributes->IsTransparent();
     return (framed && frame.cutoutCentre) || (rules.recolour && rules.recolour->GetAlpha() != 255) ||
+           (gradientRecolour && CFillGradient::HasAlphaChannel(drawing)) ||
            (bitmap &&
             (keyed || bitmap->IsTransparentIndexed() || bitmap->GetSourceView().HasTransparency())) ||
            GetAlpha() != 255;

@@ -44,17 +44,21 @@ bool RecolourLight(const View& view, const std::vector<DWORD>& table) {
     });
 }
 
-bool RecolourInks(const View& view, const std::vector<DWORD>& table, BYTE opacity) {
-    const int bytes = Describe(view.layout).bitsPerPixel / 8;
+bool RecolourInks(const View& view, const std::vector<DWORD>& table, const std::vector<BYTE>& opacities) {
+    const int  bytes       = Describe(view.layout).bitsPerPixel / 8;
+    const bool alphaInside = view.layout == Layout::Cmyka40;
     ParallelRows(view.height, view.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y) {
-            BYTE* inks = view.Row(y);
-            for (int x = 0; x < view.width; ++x, inks += bytes)
-                std::memcpy(inks, &table[255 - StrengthOf(inks[0], inks[1], inks[2], inks[3])],
-                            sizeof(DWORD));
-            if (view.alpha && opacity != 255)
-                for (BYTE& alpha : std::span(view.AlphaRow(y), view.width))
-                    alpha = BYTE(alpha * opacity / 255);
+            BYTE* inks  = view.Row(y);
+            BYTE* alpha = alphaInside ? inks + 4 : view.alpha ? view.AlphaRow(y) : nullptr;
+            for (int x = 0; x < view.width; ++x, inks += bytes) {
+                const int lightness = 255 - StrengthOf(inks[0], inks[1], inks[2], inks[3]);
+                std::memcpy(inks, &table[lightness], sizeof(DWORD));
+                if (alpha) {
+                    *alpha = BYTE(*alpha * opacities[lightness] / 255);
+                    alpha += alphaInside ? bytes : 1;
+                }
+            }
         }
     });
     return true;
@@ -108,8 +112,8 @@ CReColourBitmapHelper::CReColourBitmapHelper(CBitmap* target, const CGDIColourTr
     }
     if (inks) {
         stops.Add({CCMYKColour(), GradientEnd});
-        table   = CreateGradientPaletteKYMC(stops, levels);
-        opacity = colour->GetAlpha();
+        table = CreateGradientPaletteKYMC(stops, levels);
+        opacities.assign(levels, colour->GetAlpha());
     } else {
         stops.Add({CRGBColour(0xFFFFFF, {}, 0, colour->GetAlpha()), GradientEnd});
         table = CreateGradientPaletteRGBA(stops, levels);
@@ -121,8 +125,12 @@ CReColourBitmapHelper::CReColourBitmapHelper(CBitmap* target, const CGDIColourTr
     : bitmap(target) {
     ColourIntPairs stops = list;
     stops.SetColourTransform(transform);
-    table = IsInk(bitmap->GetIteratorType()) ? CreateGradientKYMCTable(stops, levels, true)
-                                             : CreateGradientColourTable(stops, levels, false);
+    if (IsInk(bitmap->GetIteratorType())) {
+        table     = CreateGradientKYMCTable(stops, levels, true);
+        opacities = CreateGradientAlphaTable(stops, levels);
+    } else {
+        table = CreateGradientColourTable(stops, levels, false);
+    }
 }
 
 bool CReColourBitmapHelper::ReColourBitmap() const {
@@ -130,7 +138,7 @@ bool CReColourBitmapHelper::ReColourBitmap() const {
     if (view.IsEmpty() || table.empty())
         return false;
     if (IsInk(bitmap->GetIteratorType()))
-        return RecolourInks(view, table, opacity);
+        return RecolourInks(view, table, opacities);
     if (IsPalette(view.layout))
         return RecolourIndices(view, table);
     return IsWide(view.layout) ? RecolourLight<Colour64>(view, table) : RecolourLight<Colour32>(view, table);

@@ -27,7 +27,7 @@ public:
 private:
     CBitmap*           bitmap;
     std::vector<DWORD> table; // by lightness: red, green, blue, alpha; or cyan, magenta, yellow, black
-    BYTE               opacity = 255; // of inks with a plane for it; colours of light have it in the table
+    std::vector<BYTE>  opacities; // of inks, by lightness
 };
 
 } // namespace TovixGDI
