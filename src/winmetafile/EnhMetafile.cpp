@@ -59,9 +59,11 @@ std::unique_ptr<CDC> CEnhMetafile::CreateDCW(const CRect& rect, int unitsPerInch
                                  display.pixels.cy / (100. * display.millimetres.cy));
     dc->SetMapMode(MM_ANISOTROPIC);
     dc->SetWindowOrg(rect.TopLeft());
-    dc->SetWindowExt(rect.Size());
+    // Extents in whole pixels would stretch small pictures.
+    const int finer = (1 << 24) / std::clamp<int>(std::max(rect.Width(), rect.Height()), 1, 1 << 24);
+    dc->SetWindowExt(T2DLtScale(finer).ApplyTo(rect.Size()));
     dc->SetViewportOrg(toPixels.ApplyTo(frame.TopLeft()));
-    dc->SetViewportExt(toPixels.ApplyTo(frame.Size()));
+    dc->SetViewportExt((toPixels + T2DLtScale(finer)).ApplyTo(frame.Size()));
     return dc;
 }
 

@@ -444,8 +444,11 @@ Output WindowsMetafile(bool enhanced) {
             enhanced ? TovixDC::RecordEmf({0, 0, frame, frame}) : TovixDC::RecordWmf(window);
         CWindowsMetaFileRC context(enhanced);
         Require(context.InitOnDC(recording.get(), window, windowDpi, dpi, paper), "no metafile");
-        if (const int pixels = MulDiv(Page::points, recording->GetDeviceCaps(LOGPIXELSX), 72); enhanced)
+        if (enhanced) { // 72 times what they are: no side is rounded
+            const int pixels = Page::points * recording->GetDeviceCaps(LOGPIXELSX);
+            recording->SetWindowExt(CSize(72 * window.Width(), 72 * window.Height()));
             recording->SetViewportExt(CSize(pixels, pixels));
+        }
         context.SetAutoRasterise(false);
         Render(context, page);
 

@@ -137,6 +137,20 @@ TEST(Pictures, OneRecordedIntoAFileKeepsItsSizeThere) {
     }
 }
 
+TEST(Pictures, SmallEnhancedMetafilesAreNotStretchedToWholePixelsOfAScreen) {
+    CEnhMetafile picture;
+    auto         dc = picture.CreateDCW({0, 0, 1000, 1000}, 14400, {}, {}, false); // 6.67 pixels
+    CBrush       brush(red);
+    dc->SelectObject(&brush);
+    dc->Draw(TovixDC::MakeBox(CRect(0, 0, 600, 1000)), true, false);
+    ASSERT_TRUE(picture.CloseDC(std::move(dc)));
+    const auto page = PlayMetaFileToBitmap(&picture, {1000, 1000});
+    int        wide = 0;
+    for (int x = 0; x < 1000; ++x)
+        wide += GetColour(*page, x, 500) == red;
+    EXPECT_NEAR(wide, 600, 10); // a sixteenth of a pixel, as files have it
+}
+
 TEST(Pictures, CaptionsStayTextInEnhancedMetafilesOfAnySize) {
     for (const CSize points : {CSize(225, 150), {226, 95}, {31, 47}, {803, 599}}) {
         CEnhMetafile picture;
