@@ -11,6 +11,19 @@ namespace {
 
 constexpr double epsilon = CLineStyle::epsilon;
 
+// The direction in which a path arrives at a corner. A curve comes as short pieces, more of them the larger
+// the output, and goes on to turn as it did between the last two.
+T2DVector GetDirectionAtEnd(T2DDblPoint before, T2DDblPoint from, T2DDblPoint corner) {
+    constexpr double mostWithinACurve = 0.3; // radians
+    const T2DVector  earlier(before, from), last(from, corner);
+    const double     turn =
+        std::atan2(earlier.x * last.y - earlier.y * last.x, earlier.x * last.x + earlier.y * last.y);
+    if (std::abs(turn) > mostWithinACurve)
+        return last;
+    const double more = turn * last.Mod() / (earlier.Mod() + last.Mod());
+    return {last.AntiClockwiseAngle() + more, last.Mod()};
+}
+
 } // namespace
 
 CStrokeHelper::CStrokeHelper(const CLineStyleStroke& line, const T2DLtGeneral& transform,
@@ -132,6 +145,16 @@ T2DDblSize CStrokeHelper::GetNormal(size_t segmentEnd, double halfWidth) const {
                                halfWidth);
 }
 
+// From 0 to pi
+double CStrokeHelper::GetTurn(size_t vertex, size_t next) const {
+    const auto      at     = [&](size_t i) { return vertices[i].GetPoint(); };
+    const size_t    before = vertex > 1 ? vertex - 2 : closed ? vertices.size() - 2 : vertex - 1;
+    const size_t    after  = next + 1 < vertices.size() ? next + 1 : closed ? 1 : next;
+    const T2DVector in     = GetDirectionAtEnd(at(before), at(vertex - 1), at(vertex));
+    const T2DVector back   = GetDirectionAtEnd(at(after), at(next), at(vertex));
+    return std::numbers::pi - in.AngleBetween(back);
+}
+
 void CStrokeHelper::AddJoin(CStrokeVisitor& visitor, size_t vertex, double tex) const {
     const bool        isLast = vertex + 1 == vertices.size();
     const size_t      next   = isLast ? 1 : vertex + 1;
@@ -144,8 +167,8 @@ void CStrokeHelper::AddJoin(CStrokeVisitor& visitor, size_t vertex, double tex) 
     const T2DDblSize middle((inNormal.cx + outNormal.cx) / 2, (inNormal.cy + outNormal.cy) / 2);
     const double     stretch = middle.Length() > epsilon ? halfWidth * halfWidth / middle.SqrLength() : 1;
 
-    const bool tooLong =
-        style.GetJoinStyle() == CLineStyle::Join_Direct && middle.Length() * style.GetMiter() < halfWidth;
+    const bool tooLong = style.GetJoinStyle() == CLineStyle::Join_Direct &&
+                         std::cos(GetTurn(vertex, next) / 2) * style.GetMiter() < 1;
     visitor.AddJoin(tooLong ? CLineStyle::Join_Beveled : style.GetJoinStyle(), inNormal, corner, outNormal,
                     {middle.cx * stretch, middle.cy * stretch}, t, tex, 0, in.Mod(), out.Mod(),
                     in.x * out.y - in.y * out.x);

@@ -57,6 +57,7 @@ private:
     T2DDblSize GetNormal(size_t segmentEnd, double halfWidth) const;
     void       AddPoint(CStrokeVisitor&, size_t segmentEnd, double position, double texBefore,
                         double texAfter) const;
+    double     GetTurn(size_t vertex, size_t next) const;
     void       AddJoin(CStrokeVisitor&, size_t vertex, double tex) const;
 
     const CLineStyleStroke&           style;

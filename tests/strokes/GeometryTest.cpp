@@ -105,6 +105,26 @@ TEST(FilledVisitor, MakesAPairOfPolygonsForEachPiece) {
         << "never less than a pixel wide";
 }
 
+// Curves come as more pieces the larger the output is.
+TEST(FilledVisitor, CornersOfCurvesArePointedOrCutWhateverTheirPiecesAre) {
+    const auto style = MakeBare(20);
+    const auto isCut = [&](int pieces, double limit) {
+        style->SetJoinStyle(CLineStyle::Join_Direct, limit);
+        T2DArrayPoint path; // two arcs of 60 degrees that meet at the top: the way turns there by 140 degrees
+        for (int i = -pieces; i <= pieces; ++i) {
+            const double angle = std::numbers::pi / 3 * std::abs(i) / pieces, first = std::numbers::pi / 9;
+            const double x = 1e6 * (std::sin(first + angle) - std::sin(first)),
+                         y = 1e6 * (std::cos(first) - std::cos(first + angle));
+            path.push_back(T2DDblPoint(i < 0 ? -y : y, x).Round());
+        }
+        return Tile(*style, path).size() % 2 == 1;
+    };
+    for (const int pieces : {5, 20, 200}) {
+        EXPECT_TRUE(isCut(pieces, 2.8)) << pieces;
+        EXPECT_FALSE(isCut(pieces, 3.05)) << pieces;
+    }
+}
+
 TEST(FilledVisitor, JoinsCorners) {
     const auto style = MakeBare(20);
     const auto count = [&](CLineStyle::JoinStyle join, double limit, CPoint end) {
