@@ -284,20 +284,22 @@ Kernel::CPtr<const CBitmap> WithoutKeyed(const CBitmap& picture, const CTranspar
 
 } // namespace
 
-// A render target colours a picture with the fill that it is given; a render context never does.
-void TMRBitmap::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush* filling,
+// A render target colours a picture with the fill that it is given; a render context only recolours.
+void TMRBitmap::Play(IRenderTarget* target, Paint colouring, Paint, Mapper, const CGDIBrush* filling,
                      const CGDIPen* stroking) const {
     if (!bitmap)
         return;
-    Kernel::CPtr<const CGDIBrush> colourless(filling);
-    if (filling && !filling->IsNone()) {
-        const auto noFill = Kernel::MakePtr<CFillNone>();
-        noFill->SetBlendMode(filling->GetBlendMode());
-        colourless = WithPaint(*filling, noFill.get(), nullptr);
+    Kernel::CPtr<const CGDIBrush> brush(filling);
+    if (colouring || (filling && !filling->IsNone())) {
+        const Kernel::CPtr<CFill> fill =
+            colouring ? colouring->Clone() : Kernel::CPtr<CFill>(Kernel::MakePtr<CFillNone>());
+        if (filling)
+            fill->SetBlendMode(filling->GetBlendMode());
+        brush = WithPaint(filling ? *filling : CGDIBrush(), fill.get(), nullptr);
     }
     const bool keyed = transparencyAttributes && transparencyAttributes->IsTransparent();
     const auto shown = keyed ? WithoutKeyed(*bitmap, *transparencyAttributes) : nullptr;
-    target->DrawBitmap(shown ? shown.get() : bitmap.get(), rect, colourless.get(), stroking,
+    target->DrawBitmap(shown ? shown.get() : bitmap.get(), rect, brush.get(), stroking,
                        RenderTargetBitmapQuality::Bilinear);
 }
 

@@ -1,5 +1,6 @@
 // Groups: playing on both roads. Nothing here changes a record, so several threads may play one tree.
 #include "src/colour/ColourMapper.h"
+#include "src/fills/FillSolid.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/metafile/GroupRecord.h"
 #include "src/metafile/Replacements.h"
@@ -68,14 +69,15 @@ private:
     Replacements<CGDIBrush> brushes;
 };
 
-void PlayRecord(const TMetafileRecord& record, CRenderContext& context, const CFill* transparency,
-                const CColourMapper* mapper, const CGDIBrush*, const CGDIPen*) {
+void PlayRecord(const TMetafileRecord& record, CRenderContext& context, const CFill*,
+                const CFill* transparency, const CColourMapper* mapper, const CGDIBrush*, const CGDIPen*) {
     record.Play(&context, nullptr, transparency, mapper);
 }
 
-void PlayRecord(const TMetafileRecord& record, IRenderTarget& target, const CFill* transparency,
-                const CColourMapper* mapper, const CGDIBrush* brush, const CGDIPen* pen) {
-    record.Play(&target, nullptr, transparency, mapper, brush, pen);
+void PlayRecord(const TMetafileRecord& record, IRenderTarget& target, const CFill* colouring,
+                const CFill* transparency, const CColourMapper* mapper, const CGDIBrush* brush,
+                const CGDIPen* pen) {
+    record.Play(&target, colouring, transparency, mapper, brush, pen);
 }
 
 const TMetafileRecord& GetPopRecord(StackChange::Stack stack) {
@@ -98,7 +100,7 @@ public:
 
     ~Playing() {
         for (; !open.empty(); open.pop_back())
-            PlayRecord(GetPopRecord(open.back()), surface, nullptr, nullptr, nullptr, nullptr);
+            PlayRecord(GetPopRecord(open.back()), surface, nullptr, nullptr, nullptr, nullptr, nullptr);
     }
 
     // False: it pops what no record has pushed.
@@ -115,10 +117,21 @@ public:
         return true;
     }
 
+    // Render targets have no recolouring, but colour a picture with the fill that it is given.
+    void ReColour(const TMRReColour& record) {
+        if (const CColour* const colour = record.GetColour(mapper))
+            colourings.push_back(Kernel::MakePtr<CFillSolid>(*colour));
+        else
+            colourings.pop_back();
+    }
+    const CFill* GetColouring() const { return colourings.empty() ? nullptr : colourings.back().get(); }
+
     Surface&                   surface;
     const CColourMapper* const mapper;
 
 private:
+    std::vector<Kernel::CPtr<const CFill>> colourings;
+
     std::vector<StackChange::Stack> open;
     size_t                          depths[StackChange::BlendBackgrounds + 1] = {};
 };
@@ -138,10 +151,13 @@ void TMRTransform::Play(IRenderTarget* target, const CFill*, const CFill* transp
 template <class Surface>
 void TMRTransform::PlayChild(Playing<Surface>& playing, const TMetafileRecord& child,
                              const CFill* transparency, const CGDIBrush* brush, const CGDIPen* pen) {
-    if (const auto* group = child.HasBrushPen() ? nullptr : dynamic_cast<const TMRTransform*>(&child))
+    if (const auto* group = child.HasBrushPen() ? nullptr : dynamic_cast<const TMRTransform*>(&child)) {
         group->PlayChildren(playing, transparency);
-    else if (playing.Count(child.GetStackChange()))
-        PlayRecord(child, playing.surface, transparency, playing.mapper, brush, pen);
+    } else if (const StackChange change = child.GetStackChange(); playing.Count(change)) {
+        if (change.stack == StackChange::ReColours && change.entries != 0)
+            playing.ReColour(static_cast<const TMRReColour&>(child));
+        PlayRecord(child, playing.surface, playing.GetColouring(), transparency, playing.mapper, brush, pen);
+    }
 }
 
 void TMRTransform::PlayChildren(Playing<CRenderContext>& playing, const CFill* transparency) const {

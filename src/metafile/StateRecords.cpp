@@ -91,13 +91,16 @@ void TMRPopLayer::Play(IRenderTarget* target, Paint, Paint, Mapper, Brush, Pen) 
 
 TOVIX_RECORD_IMPL(TMRReColour, ChildField<IfUnreadable::Keep>(&TMRReColour::colour, "Colour"))
 
-void TMRReColour::Play(CRenderContext* context, Paint, Paint, Mapper mapper) const {
+const CColour* TMRReColour::GetColour(Mapper mapper) const {
     const CColour* mapped = nullptr;
-    if (!colour)
-        context->PopReColour();
+    return colour && mapper && mapper->LookupRGBColour(colour->GetRGB(), mapped) ? mapped : colour.get();
+}
+
+void TMRReColour::Play(CRenderContext* context, Paint, Paint, Mapper mapper) const {
+    if (const CColour* const shown = GetColour(mapper))
+        context->PushReColour(shown);
     else
-        context->PushReColour(mapper && mapper->LookupRGBColour(colour->GetRGB(), mapped) ? mapped
-                                                                                          : colour.get());
+        context->PopReColour();
 }
 
 void TMRReColour::Play(IRenderTarget*, Paint, Paint, Mapper, Brush, Pen) const {}

@@ -49,13 +49,15 @@ class TMRPopLayer : public RecordKind<TMRPopLayer> {
     StackChange GetStackChange() const override { return {StackChange::Layers, -1}; }
 };
 
-// Without a colour it ends a recolouring. Render targets pass over it.
+// Without a colour it ends a recolouring. On render targets it colours pictures only.
 class TMRReColour : public RecordKind<TMRReColour> {
     TOVIX_RECORD(TMRReColour)
     explicit TMRReColour(const CColour* given) : colour(given ? given->CloneGDI() : nullptr) {}
 
     CRect       GetBBox() const override { return {}; }
     StackChange GetStackChange() const override { return {StackChange::ReColours, colour ? 1 : -1}; }
+
+    const CColour* GetColour(const CColourMapper*) const;
 
     std::shared_ptr<const CColour> colour;
 };
