@@ -87,6 +87,12 @@ Kernel::CPtr<CFillGradient> MakeGradient(const PSDVSHADE::Shading& shading, cons
     return cone;
 }
 
+// Older programs write names in code page 1252.
+CString ReadName(const std::string& name) {
+    const CString text = FromUtf8(name);
+    return ToUtf8(text) == name ? text : FromCodePage(name, 1252);
+}
+
 CRGBColour ToColour(const std::array<double, 3>& rgb) {
     return CRGBColour(RGB(Clamp<BYTE>(rgb[0] * 255), Clamp<BYTE>(rgb[1] * 255), Clamp<BYTE>(rgb[2] * 255)));
 }
@@ -215,7 +221,7 @@ std::unique_ptr<CColour> EPSDriver::GetColour(const PSDVCOLOUR& slots, bool inks
     if (colourTransform)
         colour = CColourSpaceTransform::TransformColour(colourTransform, *colour);
     if (slots.ink) {
-        colour->SetName(FromUtf8(slots.ink->name));
+        colour->SetName(ReadName(slots.ink->name));
         colour->SetTint(short(100 - slots.percent));
         colour->SetIsSpotColour(true);
     }
@@ -271,13 +277,11 @@ Kernel::CPtr<CLineStyle> EPSDriver::GetLineStyle(const stPSDVLINE* line) const {
     if (line->dashes.empty() || line->width <= 0) {
         style = Kernel::MakePtr<CLineStyleSolid>(line->width);
     } else {
-        CWordArray percents;
-        for (const float length : line->dashes)
-            percents.push_back(Clamp<WORD>(length * 100. / line->width));
-        std::ranges::rotate(percents,
-                            percents.begin() + Clamp<DWORD>(std::ceil(line->dashPhase)) % percents.size());
+        std::vector<double> dashes(line->dashes.begin(), line->dashes.end());
+        std::ranges::rotate(dashes,
+                            dashes.begin() + Clamp<DWORD>(std::ceil(line->dashPhase)) % dashes.size());
         const auto dashed = Kernel::MakePtr<CLineStyleDashed>(line->width);
-        dashed->SetSegmentSpacing(percents);
+        dashed->SetSegmentSpacing(CLineStyleDashed::GetPercents(dashes, 100. / line->width));
         style = dashed;
     }
     style->SetLineCap(line->cap == 1   ? CLineStyle::Round

@@ -190,6 +190,28 @@ void CLineStyleDashed::SetSegmentSpacing(const int* first, const int* pastLast) 
     segments.assign(first, pastLast);
 }
 
+CWordArray CLineStyleDashed::GetPercents(std::span<const double> dashes, double percentsPerUnit) {
+    constexpr size_t longest  = 8;
+    constexpr double noise    = 1e-6;
+    const double     period   = std::accumulate(dashes.begin(), dashes.end(), 0.0) * percentsPerUnit;
+    const auto       getDrift = [&](size_t rounds) {
+        return std::abs(std::remainder(double(rounds) * period, 1)) / double(rounds);
+    };
+    size_t rounds = 1;
+    for (size_t more = 2; !dashes.empty() && more * dashes.size() <= longest; ++more)
+        if (getDrift(more) + noise < getDrift(rounds))
+            rounds = more;
+
+    CWordArray percents;
+    double     end = 0;
+    for (size_t i = 0; i < rounds * dashes.size(); ++i) {
+        const double start = std::round(end);
+        end += dashes[i % dashes.size()] * percentsPerUnit;
+        percents.push_back(Clamp<WORD>(std::round(end) - start));
+    }
+    return percents;
+}
+
 void CLineStyleDashed::SetDefaultSegments() { segments.insert(segments.end(), {100, 100}); }
 
 int CLineStyleDashed::GetSegmentLength(int index) const {

@@ -21,6 +21,10 @@ public:
     void              SetSegmentSpacing(const int* first, const int* pastLast);
     int               GetSegmentLength(int index) const; // in the line's units; throws outside the list
 
+    // The list is repeated, up to the length that PDF can hold, if rounding to whole percents then adds up to
+    // less: it would move the last dashes of a long line.
+    static CWordArray GetPercents(std::span<const double> dashes, double percentsPerUnit);
+
     // True: each dash goes to the visitor as its centre line. A copy does not take this over.
     void SetGenerateSegmentsOnly(bool value) { segmentsOnly = value; }
 

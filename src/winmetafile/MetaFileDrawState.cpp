@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 namespace TovixGDI {
 namespace {
@@ -66,37 +65,14 @@ Kernel::CPtr<CLtBitmap> CutOut(const TovixDC::PlacedImage& image, BYTE opacity) 
     return bitmap;
 }
 
-// Line styles hold whole hundredths of the width. The list is repeated, up to the length that PDF can hold,
-// if the rounding then adds up to less: it would move the last dashes of a long line.
-CWordArray GetPercents(const std::vector<double>& dashes, double percentsPerUnit) {
-    constexpr size_t longest  = 8;
-    constexpr double noise    = 1e-6;
-    const double     period   = std::accumulate(dashes.begin(), dashes.end(), 0.0) * percentsPerUnit;
-    const auto       getDrift = [&](size_t rounds) {
-        return std::abs(std::remainder(double(rounds) * period, 1)) / double(rounds);
-    };
-    size_t rounds = 1;
-    for (size_t more = 2; !dashes.empty() && more * dashes.size() <= longest; ++more)
-        if (getDrift(more) + noise < getDrift(rounds))
-            rounds = more;
-
-    CWordArray percents;
-    double     end = 0;
-    for (size_t i = 0; i < rounds * dashes.size(); ++i) {
-        const double start = std::round(end);
-        end += dashes[i % dashes.size()] * percentsPerUnit;
-        percents.push_back(Clamp<WORD>(std::round(end) - start));
-    }
-    return percents;
-}
-
 // The dashes of a plain pen are so many units long and have flat ends, those of a geometric one are in the
 // file's units.
 Kernel::CPtr<CLineStyle> MakeLineStyle(const TovixDC::Pen& pen, double width, double thinnest,
                                        double dashUnit, double scale) {
     const bool   geometric = pen.style & PS_GEOMETRIC;
     const double unit      = geometric ? scale : std::max(dashUnit, width / 3);
-    const auto percents = width > 0 ? GetPercents(TovixDC::GetDashes(pen), unit * 100 / width) : CWordArray();
+    const auto   percents =
+        width > 0 ? CLineStyleDashed::GetPercents(TovixDC::GetDashes(pen), unit * 100 / width) : CWordArray();
 
     Kernel::CPtr<CLineStyle> style;
     const bool               solid = percents.empty();

@@ -38,6 +38,7 @@ TEST_F(Driver, DashesArePercentsOfTheWidth) {
     };
     EXPECT_THAT(spacing(1000, {3000, 500}, 0), ElementsAre(300, 50));
     EXPECT_THAT(spacing(1000, {3000, 500}, 1), ElementsAre(50, 300));
+    EXPECT_THAT(spacing(6000, {8000, 4000}, 0), ElementsAre(133, 67));
     EXPECT_THAT(spacing(1, {3000, 1}, 0), ElementsAre(65535, 100));
     EXPECT_THAT(spacing(0, {3000, 500}, 0), ElementsAre());
 }
