@@ -194,14 +194,8 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
                      : device.IsInks() ? 4
                                        : 3,
                    ink};
-    const bool upright = state.toDevice.m12 == 0 && state.toDevice.m21 == 0;
-    const CRect box    = state.toDevice.ApplyToDRect({0, 1, 0, 1}).Round();
-    if (state.overprints) {
-        const bool isOnSpot = LiesOn(box, true), isOnProcess = LiesOn(box, false);
-        start.overprints = ink ? isOnSpot || isOnProcess : isOnSpot && !isOnProcess;
-        hidesInks |= !ink && isOnSpot && isOnProcess;
-    }
-    Lay(box, ink, upright && !start.overprints);
+    if (keepsLaid)
+        start.overprints = LayPicture(state, ink);
     device.Send(ImageStart, start);
 
     std::vector<BYTE> unpacked(size_t(size.cx) * samples.components);
@@ -224,8 +218,8 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
 void Painter::DrawStencil(const GraphicsState& state, CSize size, std::vector<BYTE> inked) {
     const T2DLtGeneral& toDevice = state.toDevice;
     const auto          rowAt    = [&](int y) { return inked.begin() + size_t(y) * size.cx; };
-    if (!device.IsInks() && !state.fill.pattern && !state.fill.colour.ink && toDevice.m12 == 0 &&
-        toDevice.m21 == 0 && toDevice.m11 > 0) {
+    if (!device.IsInks() && !keepsLaid && !state.fill.pattern && !state.fill.colour.ink &&
+        toDevice.m12 == 0 && toDevice.m21 == 0 && toDevice.m11 > 0) {
         for (int y = 0; toDevice.m22 > 0 && y < size.cy / 2; ++y)
             std::swap_ranges(rowAt(y), rowAt(y + 1), rowAt(size.cy - 1 - y));
         const CRect       box    = toDevice.ApplyToDRect({0, 1, 0, 1}).Round();

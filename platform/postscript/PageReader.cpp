@@ -14,9 +14,6 @@
 namespace TovixPostScript {
 namespace {
 
-// As our startup of Ghostscript names them
-constexpr std::string_view processInks[] = {"Tovix.Cyan", "Tovix.Magenta", "Tovix.Yellow", "Tovix.Black"};
-
 constexpr size_t longestContent = size_t(1) << 29, deepestSave = 256, deepestPattern = 8, mostOperands = 256;
 
 class Collector : public Pipeline {
@@ -421,7 +418,9 @@ bool ReadPage(std::span<const BYTE> pdf, const DeviceLink& device, T2DDblRect& p
         page.externalizeInlineImages(0);
         content = ReadContent(page);
     }
-    Painter painter(device, pageBox.Round(), spots);
+    const std::string_view text(reinterpret_cast<const char*>(pdf.data()), pdf.size());
+    const bool overprints = text.find("/OP true") != text.npos || text.find("/op true") != text.npos;
+    Painter    painter(device, pageBox.Round(), spots, overprints);
     painter.Run(content, page.getAttribute("/Resources", false), start);
     if (painter.HidesInks())
         TCTraceError("A picture of a PostScript file hides what it should overprint");

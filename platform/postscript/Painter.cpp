@@ -4,7 +4,6 @@
 #include "platform/gdi/Pens.h"
 
 #include <numeric>
-#include <ranges>
 #include <utility>
 
 namespace TovixPostScript {
@@ -38,6 +37,15 @@ std::vector<float> GetDashes(const GraphicsState& state, double scale) {
     for (const double length : list)
         dashes.push_back(Clamp<float>(length * scale));
     return dashes;
+}
+
+// A driver's dashes are whole hundredths of the line's width.
+bool FitHundredths(const std::vector<float>& dashes, int width) {
+    constexpr double most = 65535, tolerance = 0.05;
+    return std::ranges::all_of(dashes, [&](float length) {
+        const double hundredths = length * 100. / width;
+        return hundredths <= most && std::abs(hundredths - std::round(hundredths)) <= hundredths * tolerance;
+    });
 }
 
 // Whether it is that closed figure of four corners, from any of them and either way round
@@ -263,9 +271,11 @@ bool Painter::Prepare(const GraphicsState& state, const CRect& inked) {
 // ---- Painting
 
 void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
-    if (IsMarked(Mark::SentText) || path.points.empty())
+    if (path.points.empty())
         return;
     path.CloseAll();
+    if (IsMarked(Mark::SentText))
+        return KeepLetter(path, evenOdd);
     if (state.fill.pattern)
         return FillWithPattern(state, path, evenOdd);
 
@@ -278,12 +288,11 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
         return;
 
     if (IsMarked(Mark::Text)) {
-        marks.back().kind = state.fill.others.empty() && SendText(marks.back().description,
-                                                                  LayColour(state.fill, path.GetBox(), false))
-                                ? Mark::SentText
-                                : Mark::Other;
+        Mark& text = marks.back();
+        text.kind  = state.fill.others.empty() && SendText(text.description, state.fill) ? Mark::SentText
+                                                                                         : Mark::Other;
         if (IsMarked(Mark::SentText))
-            return;
+            return KeepLetter(path, evenOdd);
     }
     Spend(pointsLeft, double(path.points.size()));
     if (IsMarked(Mark::Shade))
@@ -293,44 +302,14 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
 }
 
 void Painter::SendArea(const Path& path, bool evenOdd, const Paint& paint) {
-    device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, LayColour(paint, path.GetBox(), IsUprightBox(path))});
-    for (const PSDVCOLOUR& colour : paint.others)
-        device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, colour});
-}
-
-// Process inks that overprint leave only the spot colours beneath them. A driver multiplies what overprints,
-// so it is told where there are any.
-PSDVCOLOUR Painter::LayColour(const Paint& paint, const CRect& box, bool covers) {
     PSDVCOLOUR colour = paint.colour;
-    if (!colour.overprints || colour.ink || paint.overprintsProcess)
-        Lay(box, colour.ink || !paint.others.empty(), covers && !colour.overprints);
-    else
-        colour.overprints = LiesOnSpotColour(box);
-    return colour;
-}
-
-void Painter::Lay(const CRect& box, bool isSpot, bool covers) {
-    CRect shown = box;
-    if (sentClip)
-        shown.IntersectRect(shown, sentClip->common);
-    laid.push_back({shown, isSpot, covers && (!sentClip || sentClip->isBox)});
-}
-
-bool Painter::LiesOnSpotColour(const CRect& box) {
-    for (const Laid& beneath : std::views::reverse(laid)) {
-        CRect common;
-        if (--looksLeft < 0)
-            return true;
-        if (common.IntersectRect(beneath.box, box) && (beneath.isSpot || (beneath.covers && common == box)))
-            return beneath.isSpot;
-    }
-    return false;
-}
-
-bool Painter::LiesOn(const CRect& box, bool isSpot) {
-    return std::ranges::any_of(laid, [&](const Laid& beneath) {
-        return --looksLeft < 0 || (beneath.isSpot == isSpot && CRect().IntersectRect(beneath.box, box));
-    });
+    if (colour.overprints && !paint.isSettled)
+        colour.overprints = Settle(path, evenOdd, paint).value_or(true);
+    device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, colour});
+    for (const PSDVCOLOUR& other : paint.others)
+        device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, other});
+    if (keepsLaid)
+        Keep({path.GetBox(), IsUprightBox(path), colour, path, evenOdd}, paint.others);
 }
 
 void Painter::Stroke(const GraphicsState& state, const Path& path) {
@@ -340,17 +319,28 @@ void Painter::Stroke(const GraphicsState& state, const Path& path) {
                                  state.width * std::max(scales.GetX(), scales.GetY()) > thinnest))
         return StrokeAsArea(state, path);
 
-    const double scale = state.toDevice.ApplyTo(1.0);
-    const int    width = RoundHalfUp(std::max(state.width * scale, thinnest));
-    CRect        inked = path.GetBox();
+    const double             scale  = state.toDevice.ApplyTo(1.0);
+    const int                width  = RoundHalfUp(std::max(state.width * scale, thinnest));
+    const std::vector<float> dashes = GetDashes(state, scale);
+    if (!FitHundredths(dashes, width) && state.toDevice.HasInverse())
+        return StrokeAsArea(state, path);
+    CRect inked = path.GetBox();
     inked.InflateRect(width / 2 + 1, width / 2 + 1);
     if (IsMarked(Mark::SentText) || path.points.empty() || !Prepare(state, inked))
         return;
     Spend(pointsLeft, double(path.points.size()));
 
-    const std::vector<float> dashes = GetDashes(state, scale);
-    const PSDVCOLOUR         laidAs = LayColour(state.stroke, inked, false);
-    const auto               send   = [&](const PSDVPATH& figures) {
+    PSDVCOLOUR laidAs = state.stroke.colour;
+    if (laidAs.overprints && !state.stroke.isSettled) {
+        const Effect effect = GetEffect(state.stroke, FindGround(inked));
+        if (effect == Effect::Both && state.toDevice.HasInverse())
+            return StrokeAsArea(state, path);
+        laidAs.overprints = effect != Effect::Hides;
+    }
+    if (keepsLaid)
+        Keep({.box = inked, .colour = laidAs, .path = path, .line = std::make_shared<GraphicsState>(state)},
+             state.stroke.others);
+    const auto send = [&](const PSDVPATH& figures) {
         stPSDVLINE line{figures, width, dashes, 0, state.cap, state.join, float(state.miterLimit), laidAs};
         device.Send(Line, line);
         for (const PSDVCOLOUR& colour : state.stroke.others) {
@@ -390,7 +380,7 @@ void Painter::StrokeAsArea(const GraphicsState& state, const Path& path) {
     const double scale             = state.toDevice.ApplyTo(1.0);
     Require(scale > 0 && state.toDevice.HasInverse());
     const double width = std::max(state.width, 72. * unitsPerPoint / device.GetResolution() / scale);
-    const double finer = 1000 / width; // dashes are whole units
+    const double finer = 1e5 / width; // dashes are whole units
     TovixDC::Pen pen{PS_GEOMETRIC | PS_USERSTYLE | caps[std::clamp(state.cap, 0, 2)] |
                          joins[std::clamp(state.join, 0, 2)],
                      width * finer};
@@ -536,7 +526,7 @@ void Painter::BeginMark(std::string_view tag, Object description) {
                      : tag == "/Shade"        ? Mark::Shade
                      : tag == "/Tint"         ? Mark::Tint
                                               : Mark::Other,
-                     description});
+                     description, marks.empty() ? PSDVCOLOUR() : marks.back().sentAs});
 }
 
 void Painter::EndMark() {
@@ -545,7 +535,7 @@ void Painter::EndMark() {
 }
 
 // Only upright text whose letters the driver's font has, and sets as wide
-bool Painter::SendText(Object description, const PSDVCOLOUR& colour) try {
+bool Painter::SendText(Object description, const Paint& paint) try {
     Object name = GetMember(description, "/Font"), glyphs = GetMember(description, "/Names");
     const std::vector<double> matrix = ToNumbers(GetMember(description, "/Matrix"), 6),
                               at     = ToNumbers(GetMember(description, "/At"), 2);
@@ -581,8 +571,18 @@ bool Painter::SendText(Object description, const PSDVCOLOUR& colour) try {
         theirs += measure.advanceX;
     }
     Require(std::abs(theirs - width) <= width / 100);
-    return device.Send(
-        Text, PSDVTEXT{text, colour, RoundHalfUp(at[0] * unitsPerPoint), RoundHalfUp(at[1] * unitsPerPoint)});
+
+    const CPoint start(RoundHalfUp(at[0] * unitsPerPoint), RoundHalfUp(at[1] * unitsPerPoint));
+    PSDVCOLOUR&  colour = marks.back().sentAs = paint.colour;
+    if (colour.overprints) {
+        const CRect letters =
+            T2DDblRect(start.x + em / 20, start.x + width - em / 20, start.y - em / 5, start.y + em * 3 / 4)
+                .Round();
+        const Effect effect = GetEffect(paint, FindGround(letters));
+        Require(effect != Effect::Both); // or each letter is laid for itself
+        colour.overprints = effect == Effect::Adds;
+    }
+    return device.Send(Text, PSDVTEXT{text, colour, start.x, start.y});
 } catch (const Refused&) {
     return false;
 }
@@ -626,6 +626,8 @@ bool Painter::SendShade(Object description, const Path& path, bool evenOdd) {
                                 start.y + axis.cy - along * band.cy};
     }
     Require(std::ranges::all_of(shade.shading.coords, [](double number) { return std::abs(number) < 1e15; }));
+    if (keepsLaid)
+        Keep({.box = path.GetBox(), .colour = device.Convert(std::array{0.}), .path = path, .isFlat = false});
     return device.Send(TovixPostScript::Shade, shade);
 }
 

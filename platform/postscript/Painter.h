@@ -7,6 +7,7 @@
 
 #include <qpdf/QPDFObjectHandle.hh>
 
+#include <deque>
 #include <map>
 #include <optional>
 
@@ -77,6 +78,7 @@ struct Paint {
     std::shared_ptr<const Palette> palette{};      // through which they count
     bool                           isFour            = false; // an amount for each ink of the process
     bool                           overprintsProcess = false; // else only spot colours stay beneath it
+    bool                           isSettled         = false; // whether it overprints, whatever lies beneath
 };
 
 struct GraphicsState {
@@ -90,11 +92,14 @@ struct GraphicsState {
     bool keepsZeros = false; // then of four inks only those that are more than 0 print
 };
 
+// As our startup of Ghostscript names them
+constexpr std::string_view processInks[] = {"Tovix.Cyan", "Tovix.Magenta", "Tovix.Yellow", "Tovix.Black"};
+
 // Turns what a page paints into those commands that a driver draws rightly.
 class Painter {
 public:
-    Painter(const DeviceLink& link, const CRect& pageBox, const SpotColours& spots)
-        : device(link), spotColours(spots), page(pageBox) {}
+    Painter(const DeviceLink& link, const CRect& pageBox, const SpotColours& spots, bool hasOverprint)
+        : device(link), spotColours(spots), page(pageBox), keepsLaid(hasOverprint) {}
 
     // A page's or a pattern cell's stream. A cell without colours of its own keeps those of the state.
     void Run(std::string_view content, Object resources, GraphicsState, bool keepsColours = false);
@@ -116,7 +121,8 @@ public:
 private:
     struct Mark {
         enum Kind { Other, Text, SentText, Shade, Tint } kind = Other;
-        Object description;
+        Object     description;
+        PSDVCOLOUR sentAs{}; // a text
     };
 
     // Cells that lie edge to edge, of which one is being run
@@ -141,17 +147,42 @@ private:
     bool           FillThroughCells(const GraphicsState&, const Path&);
     bool           IsCutByFrameOnly(const GraphicsState&) const;
     void           SendArea(const Path&, bool evenOdd, const Paint&);
-    void           Lay(const CRect&, bool isSpot, bool covers);
-    bool           LiesOnSpotColour(const CRect&);
-    bool           LiesOn(const CRect&, bool isSpot);
-    PSDVCOLOUR     LayColour(const Paint&, const CRect&, bool covers);
-    bool           SendText(Object description, const PSDVCOLOUR&);
+    bool           SendText(Object description, const Paint&);
     bool           SendShade(Object description, const Path&, bool evenOdd);
     const PSDVINK* GetInkOfGradient(Object description);
     void           DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);
 
+    // A shape, line or picture in one colour as the driver was sent it
+    struct Laid {
+        CRect      box;            // that shows
+        bool       covers = false; // all of its box
+        PSDVCOLOUR colour{};
+        Path       path{};
+        bool       evenOdd = false, isFlat = true; // else the path is the edge of a picture or a gradient
+
+        std::shared_ptr<const GraphicsState> line{}; // whose path it is
+        std::shared_ptr<const ClipPath>      clip{};
+    };
+    using Ground = std::vector<const Laid*>; // from the bottom
+
+    // What the inks of a colour do to those beneath it: some colours hide a part and leave another.
+    enum class Effect { Hides, Adds, Both };
+
+    CRect               CutToClip(CRect) const;
+    Ground              FindGround(const CRect&);
+    PSDVCOLOUR          GetRest(PSDVCOLOUR beneath, const Paint& over) const;
+    bool                IsBlank(const PSDVCOLOUR&) const;
+    Effect              GetEffect(const Paint&, const Ground&) const;
+    std::optional<bool> LayRestAgain(const Path&, bool evenOdd, const Paint& over, const Ground&);
+    std::optional<bool> Settle(const Path&, bool evenOdd, const Paint&);
+    bool                LayPicture(const GraphicsState&, const PSDVINK*); // true: it is to be multiplied
+    void                Keep(Laid, const std::vector<PSDVCOLOUR>& others = {});
+    void                KeepLetter(const Path&, bool evenOdd); // of a text that has been sent
+
     const SpotColours& spotColours;
     const CRect        page;
+    const bool         keepsLaid; // only a page that overprints needs it
+    const PSDVCOLOUR   blank       = device.Convert(std::array{1.});
     bool               clipsToPage = false; // from the first paint that sticks out
 
     std::shared_ptr<const ClipPath> sentClip;
@@ -161,16 +192,12 @@ private:
     std::map<std::string, int>      fontNumbers; // 0: the driver has no such font
     std::map<std::string, PSDVINK>  gradientInks;
 
-    // What has been painted, but for process inks that overprint
-    struct Laid {
-        CRect box;
-        bool  isSpot, covers; // all of its box
-    };
-    std::vector<Laid> laid;
-    bool              hidesInks = false;
+    std::deque<Laid> laid;
+    bool             hidesInks = false;
 
     int64_t marksLeft = 1'000'000;   // each is some hundred bytes in a recording
     int64_t looksLeft = 200'000'000; // at what lies beneath
+    int64_t againLeft = 5'000'000;   // points of what is laid again
     int64_t cellsLeft = 100'000, pointsLeft = 20'000'000, bytesLeft = int64_t(1) << 30, pixelsSent = 0;
 };
 

@@ -11,12 +11,12 @@ namespace TovixGDI {
 // With a profile and a colour manager the colours are converted into the working space.
 //
 // Spot colours stay so, under their names, also in mixtures, pictures and gradients. The log names those that
-// do not: of pictures that mix them with other inks, and of gradients in patterns and meshes. What overprints
-// is multiplied with what lies beneath it; process inks are only where that is a spot colour, or where the
-// file sets the mode in which an ink of 0 leaves the others alone. Pictures in process inks overprint only
-// where nothing but spot colours lies beneath; elsewhere the log tells it.
+// do not: of pictures that mix them with other inks, and of gradients in patterns and meshes.
 //
-// Spot colours of pictures are recolouring, which render targets pass over: there they are greys.
+// What overprints replaces its own inks and leaves the others. A drawing has no overprinting: it holds what
+// this makes of the colours beneath, in pieces where these differ. Pictures and gradients cannot be taken
+// apart so: what should replace some of their inks is multiplied with them, and a picture in process inks
+// hides them, which the log tells.
 //
 // Null: nothing was drawn.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,

@@ -3,6 +3,7 @@
 #include "TovixGDI/Fills.h"
 #include "TovixGDI/Host.h"
 #include "TovixGDI/Printing.h"
+#include "TovixGDI/RenderTrees.h"
 #include "platform/postscript/Interpreter.h"
 #include "platform/postscript/PageReader.h"
 #include "tests/eps/Samples.h"
@@ -271,6 +272,12 @@ void ExpectPlates(const Stripes& stripes) {
         body += "gsave " + program + " grestore 6 0 translate\n";
     const auto document = Imported(Program(body), Kernel::ColourOrder::Cmyk);
     ASSERT_TRUE(document);
+    TreeRenderTarget recorded;
+    recorded.BeginDraw();
+    recorded.SetDeviceClipRect({0, 0, 72, 36});
+    recorded.SetViewTransform(T2DLtScale(1. / 1000));
+    document->Play(&recorded, {0, 0, 72'000, 36'000});
+    recorded.EndDraw();
     CCMYKColour spots[] = {CCMYKColour(0, u"Lagoon"), CCMYKColour(0, u"PANTONE Gold")};
     for (CCMYKColour& spot : spots)
         spot.SetIsSpotColour(true);
@@ -279,15 +286,18 @@ void ExpectPlates(const Stripes& stripes) {
         for (const CCMYKColour& spot : spots)
             process.AddExcludedColour(&spot);
         const CDrawModeSepSpot spot(spots[plate % 2]);
+        const CDrawMode&       mode = plate < 4 ? static_cast<const CDrawMode&>(process) : spot;
         CBitmapRC              page;
         page.Create({72, 36}, CBitmapRC::Depth32, CRect(0, -36'000, 72'000, 0));
-        page.PushDrawMode(plate < 4 ? static_cast<const CDrawMode*>(&process) : &spot);
+        page.PushDrawMode(&mode);
         document->Play(&page, document->GetBBox());
         page.PopDrawMode();
+        const auto replayed = GetRenderTreeSeparation(recorded.GetTree(), {}, {}, &mode);
         for (size_t i = 0; i < stripes.size(); ++i)
-            EXPECT_NEAR(255 - BYTE(GetColour(*page.GetBitmap(), int(6 * i + 3), 18)),
-                        stripes[i].second[plate], 2)
-                << stripes[i].first << " on plate " << plate;
+            for (const CBitmap* const drawn : {page.GetBitmap().get(), replayed.get()})
+                EXPECT_NEAR(255 - BYTE(GetColour(*drawn, int(6 * i + 3), 18)), stripes[i].second[plate], 2)
+                    << stripes[i].first << " on plate " << plate
+                    << (drawn == replayed.get() ? " of the recorded page" : "");
     }
 }
 
@@ -315,9 +325,51 @@ TEST(EpsImport, MixedInksAndThoseThatOverprintAreEachOnTheirPlate) {
           {0, 255, 0, 0, 0, 102}}});
 }
 
+// Cyan and a spot colour lie side by side beneath some of them, and both where that overprints.
+TEST(EpsImport, WhatOverprintsReplacesItsOwnInks) {
+    const std::string cyan = "1 0 0 0 setcmykcolor" + stripe, over = "true setoverprint ",
+                      panel = gold + "1 setcolor" + stripe, patch = gold + "1 setcolor 0 9 6 18 rectfill ",
+                      away = gold + "1 setcolor 0 0 6 9 rectfill ", magenta = "0 1 0 0 setcmykcolor";
+    ExpectPlates(
+        {{panel + over + ".4 setcolor" + stripe, {0, 0, 0, 0, 0, 102}},
+         {panel + over + "0 setcolor /Helvetica-Bold findfont 40 scalefont setfont -2.6 4 moveto (I) show",
+          {}},
+         {cyan + over + panel + "0 setcolor" + stripe, {255, 0, 0, 0, 0, 0}},
+         {mixed + ".5 1 setcolor" + stripe + over + "0 .4 setcolor" + stripe, {0, 0, 0, 0, 102, 0}},
+         {panel + mixed + "1 1 setcolor " + over + stripe + ".2 0 setcolor" + stripe, {0, 0, 0, 51, 0, 255}},
+         {cyan + patch + over + magenta + stripe, {0, 255, 0, 0, 0, 255}},
+         {cyan + away + over + magenta + stripe, {0, 255, 0, 0, 0, 0}},
+         {cyan + over + patch + magenta + stripe, {0, 255, 0, 0, 0, 255}},
+         {cyan + patch + over + magenta + " 6 setlinewidth 3 0 moveto 3 36 lineto stroke",
+          {0, 255, 0, 0, 0, 255}},
+         {cyan + gold + "6 setlinewidth 3 9 moveto 3 27 lineto stroke " + over + magenta + stripe,
+          {0, 255, 0, 0, 0, 255}},
+         {cyan + patch + over + blackPicture, {0, 0, 0, 255, 0, 255}}});
+}
+
+TEST(EpsImport, NamesOfSpotColoursMayBeInTheCodePageOfOlderPrograms) {
+    for (const std::string name : {"Gr\\374n", "Gr\\303\\274n"}) {
+        const auto document = Imported(
+            Program("[/Separation (" + name + ") /DeviceCMYK {0 exch 0 0}] setcolorspace 0 0 9 9 rectfill"));
+        ASSERT_TRUE(document);
+        EXPECT_EQ(RecordsOf<TMRPolyCurve>(*document).at(0)->brush->GetFill()->GetLastColour()->GetRealName(),
+                  u"Grün");
+    }
+}
+
+TEST(EpsImport, ShortDashesOfThickLinesStay) {
+    const auto document =
+        Imported(Program("36 setlinewidth [.1 5.9] 0 setdash 0 18 moveto 72 18 lineto stroke"));
+    ASSERT_TRUE(document);
+    const auto page = Played(*document, {0, 0, 72, 36}, 10);
+    for (int x = 0; x < 720; ++x)
+        EXPECT_EQ((GetColour(*page, x, 180) & 255) < 100, x % 60 == 0) << x;
+}
+
 TEST(EpsImport, TheLogTellsOfPicturesThatHideWhatTheyShouldOverprint) {
-    const std::string under = "0 1 0 0 setcmykcolor" + stripe + gold + "1 setcolor" + stripe,
-                      over  = "true setoverprint ";
+    const std::string over  = "true setoverprint ",
+                      under = "0 1 0 0 setcmykcolor" + stripe + "gsave " + over + gold + onePixel +
+                              "/Decode [0 1] /DataSource <66> >> image grestore ";
     for (const auto& [program, isTold] : {std::pair(under + over + blackPicture, true),
                                           {under + blackPicture, false},
                                           {under + over + "9 0 translate " + blackPicture, false}}) {
