@@ -15,6 +15,7 @@
 #include "tests/composite/CairoContext.h"
 #include "tests/support/LineKinds.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/Pixels.h"
 
 #include <gtest/gtest.h>
 
@@ -371,6 +372,22 @@ TEST(CompositeRC, APictureKeepsItsPixelsWhereverItLies) {
         ASSERT_EQ(sheet.bitmaps.size(), 1u);
         EXPECT_EQ(sheet.bitmaps[0].bitmap->Size(), CSize(160, 120));
         EXPECT_EQ(CCompositeDevice::GetFlatOpacity(sheet.bitmaps[0].bitmap.get()), 100);
+    }
+}
+
+TEST(CompositeRC, AFadedPictureOfAFewPixelsKeepsTheirColours) {
+    const CTransparencyFlat half(128);
+    for (const CSize size : {CSize(2, 2), {3, 1}, {3, 3}, {5, 2}, {2, 40}}) {
+        const auto picture = Kernel::MakePtr<CLtBitmap>(size, 24);
+        Kernel::CopyPixels(*picture, Noise(TovixPixels::Layout::Bgr24, size.cx, size.cy));
+        CairoSheet          sheet(true);
+        CairoContext        context(sheet);
+        const CBrushSession faint(&context, CFill::GetNull(), &half);
+        context.DrawBitmap(picture.get(), {1000, 1000, 31000, 21000});
+        ASSERT_EQ(sheet.bitmaps.size(), 1u);
+        TovixPixels::View seen = sheet.bitmaps[0].bitmap->GetSourceView();
+        seen.alphaCounts       = false;
+        EXPECT_EQ(ColoursOf(seen), ColoursOf(*picture)) << size.cx << " x " << size.cy;
     }
 }
 

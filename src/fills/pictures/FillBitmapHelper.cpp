@@ -259,7 +259,10 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& pict
     const bool  pixelForPixel = RunsAlongAxis(frame.origin, frame.first, size.cx) &&
                                RunsAlongAxis(frame.origin, frame.second, size.cy);
 
-    SampleOptions options{.smooth = smooth, .resized = !pixelForPixel, .filter = filter};
+    // Its edges are placed on the outer pixels, so the steps between pixels are too long to tell what is
+    // reduced: those of 2 or 3 pixels would be averaged.
+    SampleOptions options{
+        .smooth = smooth, .resized = !pixelForPixel, .filter = pixelForPixel ? FilterType::Nearest : filter};
     if (const CTransparencyAttributes* keys = transparencyAttributes; keys && format != SpanFormat::Opacity) {
         if (keys->IsTransparencyColourBased())
             options.keyColour = keys->GetTransparencyColour();
