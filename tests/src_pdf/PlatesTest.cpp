@@ -378,8 +378,8 @@ TEST_F(PdfPlates, ARecordedPageLooksThroughADrawModeAsAnyOther) {
             const auto what = FormatA("%d-%s", int(space), mode->GetRuntimeClassName());
             Show(seen->GetView(), "mode-tree-" + what);
             for (const CPoint at : {CPoint(60, 60), {160, 60}, {240, 80}, {280, 40}, {60, 160}, {160, 160}}) {
-                if (at == CPoint(160, 60) && space == ColourSpace::Cmyk)
-                    continue; // greys of a tree are black ink there
+                if (at == CPoint(160, 60) && space == ColourSpace::Cmyk && mode == &grey)
+                    continue; // black ink on both roads, which readers show otherwise in a grey picture
                 for (const int shift : {0, 8, 16})
                     EXPECT_NEAR(BYTE(ColourAt(*seen, at.x, at.y) >> shift),
                                 BYTE(ColourAt(*wanted, at.x, at.y) >> shift), 3)

@@ -8,7 +8,7 @@
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
-#include "src/colour/DrawMode.h"
+#include "src/colour/DrawModes.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/pictures/ReColourBitmapHelper.h"
 #include "src/pixelops/Alpha.h"
@@ -326,10 +326,11 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     const CDrawMode* const mode = device->GetDrawMode();
     if (!bitmap || !mode)
         return bitmap;
-    const CDrawMode* const blending = mode->GetBlendingMode();
-    if (mode->CanSeparate())
+    const CDrawMode* const blending    = mode->GetBlendingMode();
+    const bool             throughInks = space == ColourSpace::Cmyk && device->TakesInks();
+    if (mode->CanSeparate() || (throughInks && IsNegative(mode))) // greys have the paper's other inks there
         bitmap = ConvertColourSpaceCMYK(bitmap.get());
-    else if (!blending && space == ColourSpace::Cmyk && !device->TakesInks()) // those of the page's light
+    else if (!blending && space == ColourSpace::Cmyk && !throughInks) // those of the page's light
         bitmap = ConvertColourSpaceBGR(bitmap.get());
     if (!bitmap)
         return nullptr;
