@@ -35,6 +35,8 @@ bool SaveWith(FilterManager& manager, Filter* filter, Target& target, const CBit
     const Filter::ExportCaps caps     = filter->GetExportCaps();
     tagExportInfo            settings = *given;
     settings.transparent              = given->transparent && caps.transparentFormats;
+    if (caps.AllSupportedFormats() == Kernel::SupportedFormat::Pal1)
+        settings.palette = PaletteType::Grey; // the best two colours may be equally light
 
     CPtr<const CBitmap> onScreen;
     if (!caps.profile && settings.profile) {

@@ -45,6 +45,12 @@ TEST_F(RareFormats, GemIsWhatNetpbmReadsAndWrites) {
     ASSERT_TRUE(Manager().Save(BitmapOf(*loaded, 24).get(), shop.Name("ours.img")));
     shop.Run("gemtopnm ours.img > ours.pbm && cmp a.pbm ours.pbm");
 
+    // Black is what is darker than middle grey, not the darker one of the best two colours.
+    shop.Run("convert -size 8x8 xc:bisque xc:lightblue xc:silver +append light.png");
+    ASSERT_TRUE(Manager().Save(Manager().Load(shop.Name("light.png")).get(), shop.Name("light.img")));
+    shop.Run(
+        "gemtopnm light.img > light.pbm && convert -size 24x8 xc:white white.pbm && cmp light.pbm white.pbm");
+
     // Sixteen colours, with their palette; and without it those of the desktop
     LeadBitmap few = HandleOf(*photo);
     ASSERT_EQ(FixedColorResBitmap(few, nullptr, 4, ColourResFlag::OptimisedPalette), Lead::Done);
