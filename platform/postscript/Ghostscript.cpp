@@ -154,13 +154,14 @@ std::string FindError(const Kernel::CPtr<Kernel::RefRawData>& output) {
 }
 
 // The page is cut to its box when the head comments have been read, and "grestoreall", or one "grestore" too
-// many, would take that back. Not so beyond a "save".
+// many, would take that back. Not so beyond a "save". It is fitted to a size only where a comment ends the
+// head, which many files do not have.
 std::vector<BYTE> WithPageSaved(Bytes program) {
     const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
     size_t                 head = 0;
     while (text.starts_with("%!") && head < text.size() && text[head] == '%')
         head = std::min(text.find_first_not_of("\r\n", text.find_first_of("\r\n", head)), text.size());
-    constexpr std::string_view save = "save pop\n";
+    constexpr std::string_view save = "%%EndComments\nsave pop\n";
     std::vector<BYTE>          saved(program.begin(), program.begin() + head);
     if (head > 0 && head < text.size())
         saved.insert(saved.end(), save.begin(), save.end());

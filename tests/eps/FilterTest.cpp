@@ -104,6 +104,16 @@ TEST_F(Eps, BitmapsKeepThePhysicalSize) {
         }
 }
 
+TEST_F(Eps, APreviewIsFilledAlsoWhereNoCommentEndsTheHead) {
+    std::string text(halfRed.begin(), halfRed.end());
+    text.erase(text.find("%%EndComments\n"), 14);
+    Filter::Previews previews;
+    filter.GetPreview(AsFile(text), previews, {200, 200}, nullptr);
+    ASSERT_THAT(previews, SizeIs(1));
+    EXPECT_EQ(GetColour(previews[0]->GetSourceView(), 190, 60), red);
+    EXPECT_EQ(GetColour(previews[0]->GetSourceView(), 5, 140), RGB(0, 0, 255));
+}
+
 // Its margins, the feet of its letters and the round ends of its lines too
 TEST_F(Eps, ABitmapShowsTheWholePage) {
     Put("logo.eps", AsFile("%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 30 210 130\n%%EndComments\n"
