@@ -24,7 +24,7 @@ struct Info {
     int width = 0, height = 0;
     int xResolution = 0, yResolution = 0; // dots per inch; 0: the file has none
 
-    // Of what a load with the default options gives
+    // Of what a load with the default options gives. Filter managers allow 8 bits a channel (SetAllow16bps).
     int                       bitsPerPixel = 0, bitsPerChannel = 8;
     Kernel::ColourOrder::Type colourOrder = Kernel::ColourOrder::Bgr;
 
