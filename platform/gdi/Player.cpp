@@ -288,9 +288,9 @@ private:
 
     // As large as the file's own device had it, and never less than one of the target
     void SetPixel(CPoint point, COLORREF colour) {
-        if (!hasPixels || state.placement.ApplyTo(1.0) <= 1)
-            return void(dc.SetPixelV(point, colour));
-        const T2DLtGeneral toPixels = state.ToDevice() + state.placement.GetInverse();
+        const bool         own      = hasPixels && state.placement.ApplyTo(1.0) > options.leastPixel;
+        const T2DLtGeneral grid     = own ? state.placement : T2DLtScale(options.leastPixel);
+        const T2DLtGeneral toPixels = state.ToDevice() + grid.GetInverse();
         T2DPolyDblCurve    pixel    = MakeBox(CRect(toPixels.ApplyTo(point), CSize(1, 1)));
         pixel.Transform(toPixels.GetInverse());
         dc.Paint(pixel, std::make_shared<const Brush>(Brush{.colour = colour}), state.rop2);

@@ -68,6 +68,12 @@ private:
         return fields;
     }
 
+    // Where it will stand in the record
+    static ByteWriter& PutDib(ByteWriter& out, size_t at, const std::vector<BYTE>& dib) {
+        constexpr size_t infoSize = sizeof(BITMAPINFOHEADER);
+        return out.U32(at).U32(infoSize).U32(at + infoSize).U32(dib.size() - infoSize);
+    }
+
     // An object in use cannot be deleted, so a stock object stands in between.
     void Replace(Slot slot, int stock, emf::Record type, ByteWriter& fields) {
         if (std::exchange(occupied[slot], true)) {
@@ -94,6 +100,11 @@ private:
     }
 
     void WriteBrush(const Brush& brush) override {
+        if (brush.pattern) {
+            const std::vector<BYTE> dib = ToOpaqueDib(*brush.pattern);
+            return Replace(BrushSlot, WHITE_BRUSH, emf::CreateDibPatternBrush,
+                           PutDib(ByteWriter().U32(0), 32, dib).Bytes(dib));
+        }
         Replace(BrushSlot, WHITE_BRUSH, emf::CreateBrush,
                 ByteWriter().U32(brush.style).U32(brush.colour).U32(brush.hatch));
     }
@@ -179,16 +190,12 @@ private:
 
     void WritePicture(const HBITMAP& bitmap, const CRect& target, DWORD rop, const Clip&,
                       const Units&) override {
-        constexpr size_t infoSize = sizeof(BITMAPINFOHEADER);
-        const auto putDib = [](ByteWriter& out, size_t at, const std::vector<BYTE>& dib) -> ByteWriter& {
-            return out.U32(at).U32(infoSize).U32(at + infoSize).U32(dib.size() - infoSize);
-        };
         ByteWriter fields = BeginDrawing(target);
         fields.U32(target.left).U32(target.top);
 
         if (!bitmap->alphaCounts) {
-            const std::vector<BYTE> dib = ToOpaqueDib(*bitmap, {0, 0, bitmap->width, bitmap->height});
-            putDib(fields.Zeros(8).U32(bitmap->width).U32(bitmap->height), 80, dib);
+            const std::vector<BYTE> dib = ToOpaqueDib(*bitmap);
+            PutDib(fields.Zeros(8).U32(bitmap->width).U32(bitmap->height), 80, dib);
             return Write(emf::StretchDibits,
                          fields.U32(0).U32(rop).U32(target.Width()).U32(target.Height()).Bytes(dib));
         }
@@ -206,7 +213,7 @@ private:
         const std::vector<BYTE> dib        = bitmap->ToDib();
         fields.U32(target.Width()).U32(target.Height()).U32(byOwnAlpha).Zeros(8);
         fields.F32(1).F32(0).F32(0).F32(1).F32(0).F32(0).Zeros(8);
-        Write(emf::AlphaBlend, putDib(fields, 108, dib).U32(bitmap->width).U32(bitmap->height).Bytes(dib));
+        Write(emf::AlphaBlend, PutDib(fields, 108, dib).U32(bitmap->width).U32(bitmap->height).Bytes(dib));
     }
 
     const Caps  display;

@@ -133,6 +133,9 @@ private:
     }
 
     void WriteBrush(const Brush& brush) override {
+        if (brush.pattern)
+            return Replace(BrushKind, wmf::DibCreatePatternBrush,
+                           ByteWriter().U16(BS_DIBPATTERN).U16(0).Bytes(ToOpaqueDib(*brush.pattern)));
         Replace(BrushKind, wmf::CreateBrush,
                 ByteWriter().U16(brush.style).U32(brush.colour).U16(brush.hatch));
     }
@@ -288,7 +291,7 @@ private:
         ByteWriter fields;
         PutReversed(fields.U32(rop).U16(0), part.Width(), part.Height()).U32(0);
         PutReversed(PutReversed(fields, to.Width(), to.Height()), to.left, to.top);
-        Write(wmf::StretchDib, fields.Bytes(ToOpaqueDib(bitmap, part)));
+        Write(wmf::StretchDib, fields.Bytes(ToOpaqueDib(bitmap, &part)));
     }
 
     // Pixels of a picture in one direction, and where they lie in the file

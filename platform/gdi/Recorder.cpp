@@ -99,10 +99,22 @@ void Recorder::Use(const Pen& pen) {
 }
 
 void Recorder::Use(const Brush& given) {
-    const bool  plain = given.style == BS_NULL || given.style == BS_HATCHED;
-    const Brush brush{plain ? given.style : BS_SOLID, given.hatch, given.colour}; // a pattern by its mean
-    if (written.brush != brush)
-        WriteBrush(*(written.brush = brush));
+    const bool plain = given.style == BS_NULL || given.style == BS_HATCHED;
+    Brush      brush{plain ? given.style : BS_SOLID, given.hatch, given.colour};
+    if (given.pattern)
+        brush = {BS_PATTERN, 0, given.colour, given.pattern};
+    if (written.brush == brush)
+        return;
+    written.brush = brush;
+    if (brush.pattern) {
+        const size_t pixels = size_t(brush.pattern->width) * brush.pattern->height;
+        if (pixels > patternPixelsLeft) { // its mean comes close
+            complete = false;
+            brush    = {.colour = brush.colour};
+        }
+        patternPixelsLeft -= std::min(pixels, patternPixelsLeft);
+    }
+    WriteBrush(brush);
 }
 
 void Recorder::Use(Mode mode, DWORD value) {
@@ -239,12 +251,12 @@ bool Recorder::Picture(const State& state, const Image& image) {
     return true;
 }
 
-std::vector<BYTE> ToOpaqueDib(const TovixPixels::View& view, const CRect& part) {
-    const HBITMAP opaque =
-        TovixPixels::PixelStore::Make(part.Width(), part.Height(), TovixPixels::Layout::Bgr24);
+std::vector<BYTE> ToOpaqueDib(const TovixPixels::View& view, const CRect* part) {
+    const CSize   size   = part ? part->Size() : CSize(view.width, view.height);
+    const HBITMAP opaque = TovixPixels::PixelStore::Make(size.cx, size.cy, TovixPixels::Layout::Bgr24);
     if (!opaque)
         throw std::bad_alloc();
-    Kernel::CopyPixels(*opaque, view, &part);
+    Kernel::CopyPixels(*opaque, view, part);
     return opaque->ToDib();
 }
 

@@ -39,7 +39,7 @@ protected:
     virtual const Units& GetUnits(const State&) = 0;
 
     virtual void WritePen(const Pen&)                            = 0;
-    virtual void WriteBrush(const Brush&)                        = 0;
+    virtual void WriteBrush(const Brush&)                        = 0; // solid, null, hatched or a pattern
     virtual void WriteFont(const LOGFONTW&)                      = 0;
     virtual void WriteMode(Mode, DWORD)                          = 0;
     virtual void WriteClip(const Clip&, const Units&)            = 0;
@@ -66,10 +66,12 @@ private:
     void         Use(const Brush&);
     void         Use(Mode, DWORD);
 
-    Clip   clip;
-    size_t pairsLeft = size_t(1) << 32; // of edges to compare, since files may ask for the most at every turn
+    Clip clip;
+    // Files may ask for the most at every turn.
+    size_t pairsLeft         = size_t(1) << 32; // of edges to compare
+    size_t patternPixelsLeft = size_t(1) << 24;
 };
 
-std::vector<BYTE> ToOpaqueDib(const TovixPixels::View&, const CRect& part); // 24 bits
+std::vector<BYTE> ToOpaqueDib(const TovixPixels::View&, const CRect* part = nullptr); // 24 bits
 
 } // namespace TovixDC

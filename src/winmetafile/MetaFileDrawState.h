@@ -24,6 +24,7 @@ public:
     ~CMetaFileDrawState() override;
 
     const CRect& GetTarget() const { return target; }
+    double       GetPixel() const { return dashUnit; } // its side there
     bool         HasDrawn() const { return drawn; }
 
     bool Shape(const TovixDC::State&, const T2DPolyDblCurve&, bool fill, bool stroke) override;

@@ -106,15 +106,18 @@ private:
 };
 
 // Older programs cut a picture out by two: a mask that blackens its place (SRCAND) and its colours, on black,
-// that are added there (SRCPAINT); or first the place in white, and then the colours on white. A render
-// context combines neither with what lies beneath, but both together are a picture with alpha.
+// that are added there (SRCPAINT or SRCINVERT); or first the place in white, and then the colours on white.
+// Or the colours come twice (SRCINVERT), with the mask in between: only there they stay. A render context
+// combines none of these with what lies beneath, but all together are a picture with alpha.
 class MaskJoiner : public TovixDC::BorrowedSink {
 public:
     using BorrowedSink::BorrowedSink;
 
     bool isPlain = true; // a record that may be shown by itself
 
-    static bool IsHalf(const TovixDC::Image& image) { return image.rop == SRCAND || image.rop == SRCPAINT; }
+    static bool IsPart(const TovixDC::Image& image) {
+        return image.rop == SRCAND || image.rop == SRCPAINT || image.rop == SRCINVERT;
+    }
 
     bool Shape(const TovixDC::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
         return Flush() && sink.Shape(state, shape, fill, stroke);
@@ -123,42 +126,51 @@ public:
         return Flush() && sink.Text(state, run);
     }
     bool Picture(const TovixDC::State& state, const TovixDC::Image& image) override {
-        if (const auto whole = Join(state, image)) {
-            held.reset();
-            return sink.Picture(state, *whole);
+        const bool isNext = !held.empty() && IsInPlaceOf(held.back(), state, image);
+        if (const auto whole = isNext ? Join(held.back().image, image) : std::nullopt) {
+            held.pop_back();
+            if (image.rop == SRCINVERT) // which undoes what came before the mask
+                held.clear();
+            return Flush() && sink.Picture(state, *whole);
         }
-        if (!Flush())
+        if (!(isNext && held.back().image.rop == SRCINVERT && image.rop == SRCAND) && !Flush())
             return false;
-        if (!IsHalf(image))
+        if (!IsPart(image))
             return sink.Picture(state, image);
-        held = {state, image, isPlain};
+        held.push_back({state, image, isPlain});
         return true;
     }
 
-    // The half that waits for its other one goes by itself.
+    // Parts that wait for others go by themselves.
     bool Flush() {
-        const std::optional<Half> alone = std::exchange(held, {});
-        return !alone || !alone->isPlain || sink.Picture(alone->state, alone->image);
+        return std::ranges::all_of(std::exchange(held, {}), [this](const Part& alone) {
+            return !alone.isPlain || sink.Picture(alone.state, alone.image);
+        });
     }
 
 private:
-    struct Half {
+    struct Part {
         TovixDC::State state;
         TovixDC::Image image;
         bool           isPlain;
     };
 
-    std::optional<TovixDC::Image> Join(const TovixDC::State& state, const TovixDC::Image& second) const {
-        if (!held || !IsHalf(second) || held->image.rop == second.rop || !held->image.bitmap ||
-            !second.bitmap || held->image.target != second.target || held->state.clip != state.clip ||
-            held->state.ToDevice() != state.ToDevice())
+    static bool IsInPlaceOf(const Part& last, const TovixDC::State& state, const TovixDC::Image& image) {
+        return last.image.target == image.target && last.state.clip == state.clip &&
+               last.state.ToDevice() == state.ToDevice();
+    }
+
+    static std::optional<TovixDC::Image> Join(const TovixDC::Image& first, const TovixDC::Image& second) {
+        const bool onBlack = first.rop == SRCAND && (second.rop == SRCPAINT || second.rop == SRCINVERT);
+        const bool onWhite = first.rop == SRCPAINT && second.rop == SRCAND;
+        if (!(onBlack || onWhite) || !first.bitmap || !second.bitmap)
             return {};
         const auto size = [](const TovixDC::Image& image) { // files may claim more than the bitmap has
             return CSize(std::min(std::abs(image.source.Width()), image.bitmap->width),
                          std::min(std::abs(image.source.Height()), image.bitmap->height));
         };
-        const CSize   first = size(held->image), last = size(second);
-        const CRect   all(CPoint(), int64_t(last.cx) * last.cy < int64_t(first.cx) * first.cy ? first : last);
+        const CSize   one = size(first), other = size(second);
+        const CRect   all(CPoint(), int64_t(other.cx) * other.cy < int64_t(one.cx) * one.cy ? one : other);
         const HBITMAP joined =
             TovixPixels::PixelStore::Make(all.Width(), all.Height(), TovixPixels::Layout::Bgr32);
         if (!joined)
@@ -166,8 +178,7 @@ private:
         const auto placed = [&](const TovixDC::Image& image) {
             return TovixDC::PlacedImage({image.bitmap, image.source, all}, {});
         };
-        const TovixDC::PlacedImage mask = placed(held->image), colours = placed(second);
-        const unsigned             hidden = held->image.rop == SRCAND ? 255 : 0; // the mask's level there
+        const TovixDC::PlacedImage mask = placed(first), colours = placed(second);
         TovixPixels::ColourPass<TovixPixels::Colour32>(
             *joined, *joined, [&](TovixPixels::Colour32* row, int count, int x, int y) {
                 TovixPixels::Colour32 levels[TovixPixels::runLength];
@@ -175,13 +186,13 @@ private:
                 colours.Read(x, y, count, row);
                 for (int i = 0; i < count; ++i) {
                     const unsigned level = TovixPixels::Channel(levels[i], 1);
-                    row[i]               = (row[i] & 0xFFFFFF) | (hidden ? 255 - level : level) << 24;
+                    row[i]               = (row[i] & 0xFFFFFF) | (onBlack ? 255 - level : level) << 24;
                 }
             });
         return TovixDC::Image{joined, all, second.target, SRCCOPY, true};
     }
 
-    std::optional<Half> held;
+    std::vector<Part> held;
 };
 
 // Programs cut a gradient to a shape by combining it twice with what lies beneath (R2_XORPEN), and blackening
@@ -448,9 +459,10 @@ bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     StripJoiner        strips(sink, context.GetCurrentTransform());
     StencilJoiner      stencils(strips);
     MaskJoiner         joiner(stencils);
-    options.admit = [&](const TovixDC::Op& op) {
+    options.leastPixel = sink.GetPixel();
+    options.admit      = [&](const TovixDC::Op& op) {
         joiner.isPlain = IsPlainPainting(op);
-        return joiner.isPlain || (op.kind == TovixDC::Op::Picture && MaskJoiner::IsHalf(op.image));
+        return joiner.isPlain || (op.kind == TovixDC::Op::Picture && MaskJoiner::IsPart(op.image));
     };
     if (const bool sound = TovixDC::Play(file, sink.GetTarget(), joiner, options);
         joiner.Flush() && stencils.Flush() && strips.Flush() && sink.Flush() && sound)

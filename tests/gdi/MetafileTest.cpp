@@ -1,11 +1,13 @@
 #include "platform/base/ByteWriter.h"
 #include "platform/gdi/Records.h"
 #include "platform/gdi/Shapes.h"
+#include "platform/pixels/PixelServices.h"
 #include "tests/gdi/Scene.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
 #include "tests/support/Metafiles.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/Pixels.h"
 
 #include <gtest/gtest.h>
 
@@ -65,6 +67,27 @@ TEST(Metafile, AllSinksAgree) {
 
     // A round clip cuts the picture along its own coarse pixels.
     EXPECT_LT(GetMeanDifference(direct, Play(TovixDC::ToWmf(MakeEmf(true)))), 1.7);
+}
+
+TEST(Metafile, PatternsSurviveRecordingInEitherKind) {
+    const HBITMAP pattern = TovixPixels::PixelStore::Make(8, 8, TovixPixels::Layout::Bgr24);
+    Kernel::CopyPixels(*pattern, test::Photograph(8, 8));
+    const auto draw = [&](CDC& dc) {
+        dc.State().brush =
+            std::make_shared<const TovixDC::Brush>(TovixDC::Brush{.style = BS_PATTERN, .pattern = pattern});
+        dc.PatBlt(0, 0, sceneBox.Width(), sceneBox.Height(), PATCOPY);
+    };
+    const HBITMAP direct = MakePage();
+    CDC           dc(direct);
+    draw(dc);
+    const auto older = TovixDC::RecordWmf(sceneBox), newer = TovixDC::RecordEmf(sceneFrame);
+    draw(*older);
+    draw(*newer);
+    const HMETAFILE    wmf = TovixDC::FinishWmf(*older);
+    const HENHMETAFILE emf = TovixDC::FinishEmf(*newer);
+    for (const HBITMAP& played :
+         {Play(wmf), Play(emf), Play(TovixDC::ToEmf(wmf, {})), Play(TovixDC::ToWmf(emf))})
+        EXPECT_EQ(GetMeanDifference(direct, played), 0);
 }
 
 TEST(Metafile, TurnedAndTranslucentPicturesSurviveRecording) {

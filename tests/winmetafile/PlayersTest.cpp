@@ -158,6 +158,15 @@ TEST(Players, HairlinesOfACoarseFileLookAsInTheWholePicture) {
     EXPECT_LT(test::WrongPixels(*plain.Pixels(), *whole.Pixels(), 160), 0.1);
 }
 
+TEST(Players, SinglePixelsOfTheOlderKindAreOnesOfThePage) {
+    const HMETAFILE file = Assemble({{SetWindowExt, 1000, 1000}, {SetPixel, 0, 0, 500, 300}});
+    Page            page({100, 100});
+    page.PlayMetaFile(file, {0, 0, 100, 100});
+    EXPECT_EQ(page.At(30, 50), 0u);
+    EXPECT_EQ(page.At(29, 50), white);
+    EXPECT_EQ(page.At(31, 50), white);
+}
+
 TEST(Players, DashesLookAsInTheWholePicture) {
     const auto dc = TovixDC::RecordEmf({0, 0, 5000, 5000});
     dc->SetMapMode(MM_ANISOTROPIC);
@@ -443,28 +452,28 @@ TEST(Players, APictureAndItsMaskAreOnePictureWithHoles) {
         Kernel::ClearImage(*picture, right, &second);
         return picture;
     };
+    const std::pair<HBITMAP, DWORD> mask{halves(0, white), SRCAND}, combined{halves(red, 0), SRCINVERT};
+    const std::vector<std::pair<HBITMAP, DWORD>> ways[] = {
+        {mask, {halves(red, 0), SRCPAINT}},
+        {{halves(white, 0), SRCPAINT}, {halves(red, white), SRCAND}},
+        {mask, combined},
+        {combined, mask, combined},
+        {{halves(red, blue), SRCINVERT}, mask, {halves(red, blue), SRCINVERT}}};
     const CRect box(0, 0, 200, 100), whole(0, 0, 2, 1);
-    const auto  draw = [&](CDC& dc, bool maskFirst) {
-        dc.Paint(TovixDC::MakeBox(box), std::make_shared<TovixDC::Brush>(TovixDC::Brush{.colour = green}),
-                  R2_COPYPEN);
-        if (maskFirst) {
-            dc.Stretch(box, halves(0, white), whole, SRCAND);
-            dc.Stretch(box, halves(red, 0), whole, SRCPAINT);
-        } else {
-            dc.Stretch(box, halves(white, 0), whole, SRCPAINT);
-            dc.Stretch(box, halves(red, white), whole, SRCAND);
-        }
-    };
-    for (const bool maskFirst : {true, false}) {
+    for (const auto& way : ways) {
         const auto older = TovixDC::RecordWmf(box), newer = TovixDC::RecordEmf({0, 0, 5292, 2646});
-        draw(*older, maskFirst);
-        draw(*newer, maskFirst);
+        for (CDC* const dc : {older.get(), newer.get()}) {
+            dc->Paint(TovixDC::MakeBox(box),
+                      std::make_shared<TovixDC::Brush>(TovixDC::Brush{.colour = green}), R2_COPYPEN);
+            for (const auto& [picture, operation] : way)
+                dc->Stretch(box, picture, whole, operation);
+        }
         for (const MetafileHandle& file :
              {MetafileHandle(TovixDC::FinishWmf(*older)), {TovixDC::FinishEmf(*newer)}}) {
             Page page({200, 100});
             page.PlayMetaFile(file, box);
-            EXPECT_EQ(page.At(50, 50), red) << file.index() << maskFirst;
-            EXPECT_EQ(page.At(150, 50), green) << file.index() << maskFirst;
+            EXPECT_EQ(page.At(50, 50), red) << file.index() << " " << &way - ways;
+            EXPECT_EQ(page.At(150, 50), green) << file.index() << " " << &way - ways;
         }
     }
 }
