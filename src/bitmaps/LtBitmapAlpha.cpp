@@ -41,12 +41,12 @@ void ChangeColours(const TovixPixels::View& view, Change change) {
 
 bool CLtBitmap::IsTransparent() const {
     if (!transparencyKnown && IsValid()) {
-        const int               depth = GetBitsPerPixel();
-        const TovixPixels::View view  = CBitmap::GetView();
-        transparent                   = !IsCMYK() && (depth <= 8 ? hasTransparentColour
-                                                                 : depth == 32 && ((alphaIsInOrder && view.bits[3] == 0) ||
-                                                                 Kernel::IsAlphaTransparent(view)));
-        transparencyKnown             = true;
+        const int  depth    = GetBitsPerPixel();
+        const auto hasAlpha = [&](const TovixPixels::View& view) {
+            return (depth == 32 && alphaIsInOrder && view.bits[3] == 0) || Kernel::IsAlphaTransparent(view);
+        };
+        transparent       = !IsCMYK() && (depth <= 8 ? hasTransparentColour : hasAlpha(CBitmap::GetView()));
+        transparencyKnown = true;
     }
     return transparencyKnown && transparent;
 }

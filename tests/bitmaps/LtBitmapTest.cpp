@@ -119,6 +119,9 @@ TEST(LtBitmap, TransparencyIsLookedForOnceAndNotBeforeItIsAskedFor) {
     EXPECT_FALSE(bitmap->IsTransparent());
     EXPECT_FALSE(bitmap->GetView().alphaCounts);
     EXPECT_EQ(bitmap->GetAlphaAtPixel(-1, 0), 255);
+
+    EXPECT_TRUE(MakeLt(2, 1, 64, {0xFFFF000000000000, 0x8000000000000000})->IsTransparent());
+    EXPECT_FALSE(MakeLt(2, 1, 64, {0, 0})->IsTransparent()); // nobody has set it
 }
 
 TEST(LtBitmap, FadingEndsTheAnswerThatItIsOpaque) {
