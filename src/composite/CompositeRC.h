@@ -218,7 +218,7 @@ private:
     void SolidFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
     void GradientFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
     void BitmapFill(const Shape&);
-    bool PaintFill(const CFill&, CBitmap&, const CRect&, bool smooth);
+    bool PaintFill(const CFill&, CBitmap&, const CRect&);
 
     T2DPolyPolygon ApplyWarp(const Shape&) const;
     CRect          GetLineStyleBBox(const Shape&) const;

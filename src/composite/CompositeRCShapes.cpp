@@ -345,13 +345,13 @@ void CCompositeRC::BitmapFill(const Shape& shape) {
     }
 }
 
-bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& rect, bool smooth) {
+bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& rect) {
     const T2DLtGeneral toDevice = GetCurrentTransform();
 
     FillDrawing drawing;
     drawing.transform = toDevice + (band ? T2DLtGeneral(band->GetWhole(), toDevice.ApplyToMaxRect(rect))
                                          : T2DLtGeneral(bitmap.GetClipRect(), GetPlace(rect, toDevice)));
-    drawing.smooth    = smooth;
+    drawing.smooth    = GetDeviceSmoothDraw();
     if (!fill.IsTransparency()) {
         drawing.colourTransform  = ForSurface(GetColourTransform(), bitmap.IsCMYK());
         drawing.recolour         = GetDevice() ? GetDevice()->GetReColour() : nullptr;
@@ -374,7 +374,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::MakeFillBitmap(const CRect& rect) {
         bitmap = Kernel::MakePtr<CCMYKBitmap>();
     if (!bitmap->Create(size.cx, size.cy, 32, inks ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr,
                         Kernel::BitmapOrigin::Top) ||
-        (IsValidBrush() && !PaintFill(*CurrentBrush()->GetFill(), *bitmap, rect, GetDeviceSmoothDraw()))) {
+        (IsValidBrush() && !PaintFill(*CurrentBrush()->GetFill(), *bitmap, rect))) {
         OnError(RcError::DrawingFailed);
         return nullptr;
     }
@@ -394,7 +394,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::MakeFillTransBitmap(const CRect& rect) {
     const auto       alpha   = Kernel::MakePtr<CLtBitmap>();
     const auto       paint   = [&](CLtBitmap& bitmap, int depth, const CFill& fill) { // white without one
         return bitmap.Create(size.cx, size.cy, depth, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top) &&
-               (fill.IsNone() || PaintFill(fill, bitmap, rect, true));
+               (fill.IsNone() || PaintFill(fill, bitmap, rect));
     };
     if (!paint(*alpha, 8, *brush.GetTransparency()) || !paint(*colours, 32, *brush.GetFill()) ||
         !colours->SetBitmapAlpha(alpha.get())) {

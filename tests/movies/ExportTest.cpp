@@ -794,22 +794,28 @@ TEST(MovieExport, LinesKeepTheirCornersEndsAndStretchedWidths) {
 }
 
 TEST(MovieExport, EnlargedPicturesShowTheirPixelsUnlessTheHostSmoothsThem) {
-    for (const auto smoothing : {RC_BitmapSmoothing::None, RC_BitmapSmoothing::Smooth}) {
-        MovieExport movie;
-        movie.Object(0, {}, [&](CRenderContext& on) {
-            CLtBitmap   picture(CSize(2, 2), 24);
-            const CRect left(0, 0, 1, 2);
-            picture.Clear(RGB(255, 255, 255));
-            picture.Clear(0, &left);
-            on.SetBitmapSmoothing(smoothing);
-            on.DrawBitmap(&picture, InPixels(0, 0, 100, 100));
-        });
-        movie.Show();
-        movie.Save();
-        const auto shown = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
-        const int  grey  = GetColour(*shown, 45, 50) & 255;
-        EXPECT_EQ(grey > 50, smoothing == RC_BitmapSmoothing::Smooth) << grey;
-    }
+    const auto  picture = Kernel::MakePtr<CLtBitmap>(CSize(2, 2), 24);
+    const CRect left(0, 0, 1, 2), box = InPixels(0, 0, 100, 100);
+    picture->Clear(RGB(255, 255, 255));
+    picture->Clear(0, &left);
+    CFillBitmap fill;
+    fill.SetBitmapForFill(picture);
+    fill.SetControlsForNonTiling(box);
+    const CTransparencyFlat faint(240);
+    for (const auto smoothing : {RC_BitmapSmoothing::None, RC_BitmapSmoothing::Smooth})
+        for (const bool fills : {false, true}) {
+            MovieExport movie;
+            movie.Object(0, {}, [&](CRenderContext& on) {
+                on.SetBitmapSmoothing(smoothing);
+                const CBrushSession brush(&on, &fill, &faint);
+                fills ? on.Ellipse(box) : on.DrawBitmap(picture.get(), box);
+            });
+            movie.Show();
+            movie.Save();
+            const auto shown = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
+            const int  grey  = GetColour(*shown, 45, 50) & 255;
+            EXPECT_EQ(grey > 50, smoothing == RC_BitmapSmoothing::Smooth) << grey << ", fills: " << fills;
+        }
 }
 
 TEST(MovieExport, ThinLinesOfAMetafileHaveAPixel) {
