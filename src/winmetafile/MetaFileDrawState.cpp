@@ -4,7 +4,8 @@
 #include "platform/gdi/PlacedImage.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
-#include "src/colour/Colour.h"
+#include "src/colour/CMYKColour.h"
+#include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
@@ -193,7 +194,15 @@ Kernel::CPtr<const CFill> CMetaFileDrawState::MakeFill(COLORREF value, int rop2)
     const std::unique_ptr<CColour> colour = context.MapColour(paint.colour);
     if (keyColour && colour->GetRGB() == *keyColour)
         return nullptr;
-    const auto fill = Kernel::MakePtr<CFillSolid>(*colour);
+    auto fill = Kernel::MakePtr<CFillSolid>(*colour);
+    if (paint.mode == Fill::Difference && context.IsCMYK()) {
+        // The mode takes each ink by itself, and black would come out inverted like the others. So these are
+        // the inks whose difference from bare paper is what RGB shows on white.
+        const CRGBColour onWhite(colour->GetRGB() ^ 0xFFFFFF);
+        const DWORD      inks = onWhite.GetKYMC(ForSurface(context.GetColourTransform(), true));
+        fill                  = Kernel::MakePtr<CFillSolid>(CCMYKColour(~inks));
+        fill->GetColour()->SetDeviceCol();
+    }
     fill->SetBlendMode(paint.mode);
     return fill;
 }

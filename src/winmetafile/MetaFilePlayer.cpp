@@ -105,10 +105,31 @@ private:
     bool&                 drawn;
 };
 
+// A shape that waits for what may come with it
+struct Filled {
+    TovixDC::State  state;
+    T2DPolyDblCurve shape;
+    bool            stroke;
+
+    bool IsStroked() const { return stroke && (state.pen->style & PS_STYLE_MASK) != PS_NULL; }
+
+    bool Blackens() const {
+        return state.rop2 == R2_COPYPEN && state.brush->style == BS_SOLID && state.brush->colour == 0 &&
+               (!IsStroked() || state.pen->colour == 0);
+    }
+    TovixDC::Clip GetClip(const TovixDC::Clip& outer) const {
+        std::vector<TovixDC::Region> regions = outer ? *outer : std::vector<TovixDC::Region>();
+        regions.push_back({shape, state.fillMode});
+        regions.back().path.Transform(state.ToDevice());
+        return std::make_shared<const std::vector<TovixDC::Region>>(std::move(regions));
+    }
+};
+
 // Older programs cut a picture out by two: a mask that blackens its place (SRCAND) and its colours, on black,
 // that are added there (SRCPAINT or SRCINVERT); or first the place in white, and then the colours on white.
-// Or the colours come twice (SRCINVERT), with the mask in between: only there they stay. A render context
-// combines none of these with what lies beneath, but all together are a picture with alpha.
+// Or the colours come twice (SRCINVERT), with the mask or a black shape in between: only there they stay. A
+// render context combines none of these with what lies beneath, but all together are a picture with alpha, or
+// one that is clipped to the shape.
 class MaskJoiner : public TovixDC::BorrowedSink {
 public:
     using BorrowedSink::BorrowedSink;
@@ -120,6 +141,11 @@ public:
     }
 
     bool Shape(const TovixDC::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
+        if (held.size() == 1 && held[0].image.rop == SRCINVERT && !stencil && fill)
+            if (const Filled next{state, shape, stroke}; next.Blackens()) {
+                stencil = next;
+                return true;
+            }
         return Flush() && sink.Shape(state, shape, fill, stroke);
     }
     bool Text(const TovixDC::State& state, const TovixDC::TextRun& run) override {
@@ -127,13 +153,22 @@ public:
     }
     bool Picture(const TovixDC::State& state, const TovixDC::Image& image) override {
         const bool isNext = !held.empty() && IsInPlaceOf(held.back(), state, image);
+        if (stencil && isNext && image.rop == SRCINVERT) {
+            TovixDC::State inside = state;
+            TovixDC::Image whole  = image;
+            inside.clip           = stencil->GetClip(state.clip);
+            whole.rop             = SRCCOPY;
+            stencil.reset();
+            held.clear();
+            return sink.Picture(inside, whole);
+        }
         if (const auto whole = isNext ? Join(held.back().image, image) : std::nullopt) {
             held.pop_back();
             if (image.rop == SRCINVERT) // which undoes what came before the mask
                 held.clear();
             return Flush() && sink.Picture(state, *whole);
         }
-        if (!(isNext && held.back().image.rop == SRCINVERT && image.rop == SRCAND) && !Flush())
+        if (!(isNext && !stencil && held.back().image.rop == SRCINVERT && image.rop == SRCAND) && !Flush())
             return false;
         if (!IsPart(image))
             return sink.Picture(state, image);
@@ -143,9 +178,12 @@ public:
 
     // Parts that wait for others go by themselves.
     bool Flush() {
-        return std::ranges::all_of(std::exchange(held, {}), [this](const Part& alone) {
-            return !alone.isPlain || sink.Picture(alone.state, alone.image);
-        });
+        const std::optional<Filled> shape = std::exchange(stencil, {});
+        return std::ranges::all_of(std::exchange(held, {}),
+                                   [this](const Part& alone) {
+                                       return !alone.isPlain || sink.Picture(alone.state, alone.image);
+                                   }) &&
+               (!shape || sink.Shape(shape->state, shape->shape, true, shape->stroke));
     }
 
 private:
@@ -192,7 +230,8 @@ private:
         return TovixDC::Image{joined, all, second.target, SRCCOPY, true};
     }
 
-    std::vector<Part> held;
+    std::vector<Part>     held;
+    std::optional<Filled> stencil;
 };
 
 // Programs cut a gradient to a shape by combining it twice with what lies beneath (R2_XORPEN), and blackening
@@ -202,7 +241,6 @@ public:
     using BorrowedSink::BorrowedSink;
 
     bool Shape(const TovixDC::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
-        const bool stroked = stroke && (state.pen->style & PS_STYLE_MASK) != PS_NULL;
         if (stencil && seen < held.size() && state.rop2 == R2_XORPEN && shape == held[seen].shape) {
             TovixDC::State inside = state;
             inside.rop2           = R2_COPYPEN;
@@ -211,14 +249,16 @@ public:
                 Forget();
             return sink.Shape(inside, shape, fill, stroke);
         }
-        if (!stencil && state.rop2 == R2_XORPEN && fill && !stroked) {
-            held.push_back({state, shape, false});
-            return held.size() < mostHeld || Flush();
-        }
-        if (!stencil && !held.empty() && state.rop2 == R2_COPYPEN && fill && state.brush->style == BS_SOLID &&
-            state.brush->colour == 0 && (!stroked || state.pen->colour == 0)) {
-            stencil = {state, shape, stroke};
-            return true;
+        if (!stencil && fill && (state.rop2 == R2_XORPEN || !held.empty())) {
+            const Filled next{state, shape, stroke};
+            if (state.rop2 == R2_XORPEN && !next.IsStroked()) {
+                held.push_back(next);
+                return held.size() < mostHeld || Flush();
+            }
+            if (!held.empty() && next.Blackens()) {
+                stencil = next;
+                return true;
+            }
         }
         return Flush() && sink.Shape(state, shape, fill, stroke);
     }
@@ -243,12 +283,6 @@ public:
 private:
     static constexpr size_t mostHeld = 4096;
 
-    struct Filled {
-        TovixDC::State  state;
-        T2DPolyDblCurve shape;
-        bool            stroke;
-    };
-
     void Forget() {
         held.clear();
         stencil.reset();
@@ -258,11 +292,8 @@ private:
     TovixDC::Clip GetClip(const TovixDC::Clip& outer) {
         if (seen > 0 && outer == lastOuter)
             return lastClip;
-        std::vector<TovixDC::Region> regions = outer ? *outer : std::vector<TovixDC::Region>();
-        regions.push_back({stencil->shape, stencil->state.fillMode});
-        regions.back().path.Transform(stencil->state.ToDevice());
         lastOuter       = outer;
-        return lastClip = std::make_shared<const std::vector<TovixDC::Region>>(std::move(regions));
+        return lastClip = stencil->GetClip(outer);
     }
 
     std::vector<Filled>   held;

@@ -12,7 +12,8 @@ class CRenderContext;
 // Each record becomes a drawing call of the render context, so its transforms, clips, colour mapper, key
 // colour and font map apply, and the transparency of its brush. Hatches become solid colours. Shapes that are
 // combined with what lies beneath have blend modes, which give the same on white; pictures and patterns that
-// are combined are left out, but for a picture and its mask, and for gradients that are cut to a shape so.
+// are combined are left out, but for a picture and its mask, and for pictures and gradients that are cut to a
+// shape so.
 // Without a least width, lines are at least as wide as the context's thinnest.
 template <class Handle>
 class RecordPlayer {

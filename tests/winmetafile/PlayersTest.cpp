@@ -298,6 +298,26 @@ TEST(Players, ShapesCombineWithWhatLiesBeneathAsInTheWholePicture) {
     }
 }
 
+TEST(Players, ExclusiveOrLeavesItsColoursOnPaperInInksToo) {
+    constexpr COLORREF colour = RGB(0, 160, 230);
+    for (const auto& [code, onPaper] :
+         {std::pair(R2_XORPEN, colour ^ white), {R2_NOTXORPEN, colour}, {R2_NOT, COLORREF(0)}}) {
+        const auto dc = TovixDC::RecordEmf({0, 0, 2646, 2646});
+        for (int x = 0; const auto& [paint, operation] : {std::pair(colour, code), {onPaper, R2_COPYPEN}}) {
+            dc->Paint(TovixDC::MakeBox(CRect(x, 0, x + 50, 100)),
+                      std::make_shared<TovixDC::Brush>(TovixDC::Brush{.colour = paint}), operation);
+            x += 50;
+        }
+        CBitmapRC page(RC_ColourOrder::Cmyk);
+        page.Create(CSize(100, 100), CBitmapRC::Depth32);
+        page.Clear(0);
+        page.PlayMetaFile(TovixDC::FinishEmf(*dc), {0, 0, 100, 100});
+        for (int ink = 0; ink < 4; ++ink)
+            EXPECT_NEAR(page.GetBitmap()->GetBits({25, 50})[ink], page.GetBitmap()->GetBits({75, 50})[ink], 1)
+                << code << " " << ink;
+    }
+}
+
 TEST(Players, AGradientInStripsFillsItsShapeAsOne) {
     const auto dc = TovixDC::RecordEmf({0, 0, 2540, 2540});
     dc->SetMapMode(MM_ANISOTROPIC);
@@ -458,15 +478,19 @@ TEST(Players, APictureAndItsMaskAreOnePictureWithHoles) {
         {{halves(white, 0), SRCPAINT}, {halves(red, white), SRCAND}},
         {mask, combined},
         {combined, mask, combined},
-        {{halves(red, blue), SRCINVERT}, mask, {halves(red, blue), SRCINVERT}}};
-    const CRect box(0, 0, 200, 100), whole(0, 0, 2, 1);
+        {{halves(red, blue), SRCINVERT}, mask, {halves(red, blue), SRCINVERT}},
+        {{halves(red, blue), SRCINVERT}, {nullptr, 0}, {halves(red, blue), SRCINVERT}}}; // a shape for a mask
+    const CRect box(0, 0, 200, 100), left(0, 0, 100, 100), whole(0, 0, 2, 1);
+    const auto  fill = [](CDC& dc, const CRect& area, COLORREF colour) {
+        dc.Paint(TovixDC::MakeBox(area), std::make_shared<TovixDC::Brush>(TovixDC::Brush{.colour = colour}),
+                  R2_COPYPEN);
+    };
     for (const auto& way : ways) {
         const auto older = TovixDC::RecordWmf(box), newer = TovixDC::RecordEmf({0, 0, 5292, 2646});
         for (CDC* const dc : {older.get(), newer.get()}) {
-            dc->Paint(TovixDC::MakeBox(box),
-                      std::make_shared<TovixDC::Brush>(TovixDC::Brush{.colour = green}), R2_COPYPEN);
+            fill(*dc, box, green);
             for (const auto& [picture, operation] : way)
-                dc->Stretch(box, picture, whole, operation);
+                picture ? void(dc->Stretch(box, picture, whole, operation)) : fill(*dc, left, 0);
         }
         for (const MetafileHandle& file :
              {MetafileHandle(TovixDC::FinishWmf(*older)), {TovixDC::FinishEmf(*newer)}}) {
