@@ -26,8 +26,13 @@ Sample ReadSample(const BYTE* at) {
 // A sample of a row, scaled to 16 bits. Whole bytes come in the processor's order, others packed from the
 // top.
 unsigned Wide(const BYTE* row, size_t index, int bits, bool isFloat) {
-    if (isFloat)
-        return Clamp<WORD>(ReadSample<float>(row + 4 * index) * 0xFFFF + 0.5f);
+    if (isFloat) {
+        const BYTE* const at    = row + bits / 8 * index;
+        const double      level = bits == 16   ? ReadSample<_Float16>(at)
+                                  : bits == 32 ? ReadSample<float>(at)
+                                               : ReadSample<double>(at);
+        return Clamp<WORD>(level * 0xFFFF + 0.5);
+    }
     if (bits == 32)
         return ReadSample<DWORD>(row + 4 * index) >> 16;
     if (bits == 16)
@@ -154,7 +159,7 @@ private:
 
     // None: for libtiff to convert
     Layout ChooseLayout() const {
-        if (bits != 32 && (isFloat || bits < 1 || bits > 16))
+        if (isFloat ? bits != 16 && bits != 32 && bits != 64 : bits != 32 && (bits < 1 || bits > 16))
             return Layout::None;
         const bool   wide = bits > 8;
         const Layout indices =
@@ -284,7 +289,7 @@ private:
     // None: no layout describes the stored rows.
     Layout StoredLayout(Layout layout) const {
         const TovixPixels::LayoutInfo& info = Describe(layout);
-        if (inPlanes || IsOffset() || samples != colourSamples + hasAlpha ||
+        if (inPlanes || isFloat || IsOffset() || samples != colourSamples + hasAlpha ||
             samples * bits != info.bitsPerPixel)
             return Layout::None;
         return info.model == TovixPixels::Model::Bgr

@@ -306,6 +306,8 @@ TEST_F(ForeignFiles, Tiff) {
                {rgb + "-depth 16 -define tiff:endian=msb " + tiles, Layout::Bgr48, 1},
                {rgb + "-depth 12 ", Layout::Bgr48, 1},
                {rgb + "-depth 32 -define quantum:format=floating-point -compress Zip ", Layout::Bgr48, 1},
+               {rgb + "-depth 16 -define quantum:format=floating-point ", Layout::Bgr48, 1},
+               {rgb + "-depth 64 -define quantum:format=floating-point " + planes, Layout::Bgr48, 1},
                {rgb + "-colorspace CMYK " + planes, Layout::Cmyk32},
                {rgba + "-colorspace CMYK -depth 16 ", Layout::Cmyka40, 1},
                {rgb + "b.tif && tiffcp -c jpeg:100 -r 16 b.tif ", Layout::Bgr24, 0, "a.tif -colorspace sRGB"},
