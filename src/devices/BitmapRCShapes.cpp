@@ -37,7 +37,8 @@ std::optional<double> CBitmapRC::GetPenReach() const {
     if (!IsValidPen())
         return 0;
     const CLineStyle& style = *LineStyle();
-    if (StartLineEndExists() || FinishLineEndExists() || !style.IsSolid() || style.HasValidPressureProfile())
+    if (StartLineEndExists() || FinishLineEndExists() || !style.IsSolid() ||
+        style.HasValidPressureProfile() || style.HasTaper())
         return std::nullopt;
     return style.GetReach() + std::abs(style.GetOffset());
 }

@@ -151,6 +151,7 @@ public:
 
     const std::optional<Taper>& GetTaper() const { return taper; }
     virtual void                SetTaper(const double* fourOrNull);
+    bool                        HasTaper() const { return taper && IsSolid(); } // which open paths show
 
     const CPressureProfile* GetPressureProfile() const { return pressure.get(); }
     CPressureProfile*       GetPressureProfile() { return pressure.get(); }

@@ -104,6 +104,21 @@ std::span<const CPoint> CutTightEnds(std::span<const CPoint> path, double aside)
     return first < last ? std::span(first, last) : std::span<const CPoint>();
 }
 
+// Takes from the pull what is used up by the first stretches, and answers where the next one begins, into
+// which the rest reaches.
+template <class Iterator>
+Iterator SkipPulled(Iterator start, Iterator end, double& pull) {
+    for (Iterator next = FindOther(*start, start, end); FindOther(*next, next, end) != end;
+         next          = FindOther(*start, start, end)) {
+        const double length = Step::Between(*start, *next).Length();
+        if (pull < length)
+            break;
+        pull -= length;
+        start = next;
+    }
+    return start;
+}
+
 // For who draws the two edges one after the other
 class OneEdge final : public CLineStyleVisitor {
 public:
@@ -146,9 +161,10 @@ CLineStyleSolidHelper::CLineStyleSolidHelper(const CLineStyle& style, CLineStyle
 void CLineStyleSolidHelper::Generate(const CPoint* points, int count, bool isClosed) {
     if (!(std::abs(width) > CLineStyle::epsilon) || !Init(points, count, isClosed))
         return;
-    taper = style.GetTaper();
+    if (!closed)
+        taper = style.GetTaper();
     ProcessLineEnds();
-    if (HasThinLines()) // which cost many times as much
+    if (HasThinLines() && !taper) // which cost many times as much
         KeepSeen();
     if (Outline() || OutlineDot())
         visitor->Flush();
@@ -176,17 +192,22 @@ bool CLineStyleSolidHelper::Outline() {
     if (!HasLength(path))
         return false;
     SetUpVisitor();
-    if (!closed && HasThinLines())
-        OutlineThinLines();
+    if (!closed && (HasThinLines() || taper))
+        OutlineEdges();
     else
         Trace(path);
     visitor->ClosePolygon(closed);
     return true;
 }
 
-void CLineStyleSolidHelper::OutlineThinLines() {
-    const auto alongInner = CutTightEnds(path, innerWidth), alongOuter = CutTightEnds(path, -outerWidth);
-    if (alongInner.size() == path.size() && alongOuter.size() == path.size())
+// Each from where it really begins
+void CLineStyleSolidHelper::OutlineEdges() {
+    auto alongInner = path, alongOuter = path;
+    if (HasThinLines()) {
+        alongInner = CutTightEnds(path, innerWidth);
+        alongOuter = CutTightEnds(path, -outerWidth);
+    }
+    if (!taper && alongInner.size() == path.size() && alongOuter.size() == path.size())
         return Trace(path);
 
     const auto trace = [&](std::span<const CPoint> along, bool isInner) {
@@ -194,11 +215,26 @@ void CLineStyleSolidHelper::OutlineThinLines() {
             return;
         OneEdge               edge(*visitor, isInner);
         CLineStyleSolidHelper tracer(style, &edge, resolution);
-        tracer.taper = taper;
+        if (taper)
+            along = tracer.PullEnds(along, *taper, isInner);
         tracer.Trace(along);
     };
     trace(alongInner, true);
     trace(alongOuter, false);
+}
+
+// A taper is measured along the path, which may be a curve of many short stretches. Answers those that are
+// left for this edge.
+std::span<const CPoint> CLineStyleSolidHelper::PullEnds(std::span<const CPoint>  points,
+                                                        const CLineStyle::Taper& pulls, bool isInner) {
+    const auto [atStart, atEnd] = isInner ? std::pair(pulls[0], pulls[1]) : std::pair(pulls[2], pulls[3]);
+    double     startLeft = atStart, endLeft = atEnd;
+    const auto first = SkipPulled(points.begin(), points.end(), startLeft);
+    const auto last  = SkipPulled(points.rbegin(), std::reverse_iterator(first), endLeft).base();
+
+    const double atFirst = atStart - startLeft, atLast = atEnd - endLeft;
+    taper = {pulls[0] - atFirst, pulls[1] - atLast, pulls[2] - atFirst, pulls[3] - atLast};
+    return {first, last};
 }
 
 void CLineStyleSolidHelper::Trace(std::span<const CPoint> points) {
@@ -209,6 +245,10 @@ void CLineStyleSolidHelper::Trace(std::span<const CPoint> points) {
     Segment    before      = MakeSegment(points.front(), *next);
     if (hasThinEnds)
         before.share = 1;
+    if (taper) {
+        before.innerStart = (before.unit * (*taper)[0]).From(before.innerStart);
+        before.outerStart = (before.unit * (*taper)[2]).From(before.outerStart);
+    }
     if (!closed)
         StartCap(before);
 
@@ -222,6 +262,10 @@ void CLineStyleSolidHelper::Trace(std::span<const CPoint> points) {
         before = after;
     }
 
+    if (taper) {
+        before.innerEnd = (before.unit * -(*taper)[1]).From(before.innerEnd);
+        before.outerEnd = (before.unit * -(*taper)[3]).From(before.outerEnd);
+    }
     if (closed)
         Join(before, MakeSegment(before.to, *FindOther(before.to, points.begin(), points.end())));
     else
@@ -301,22 +345,7 @@ inline CLineStyleSolidHelper::Segment CLineStyleSolidHelper::MakeSegment(CPoint 
         toOuter           = across * -style.GetOuterWidthScalar();
     }
 
-    Segment segment{
-        from, to, step, unit, toInner.From(from), toInner.From(to), toOuter.From(from), toOuter.From(to)};
-    if (taper)
-        ApplyTaper(segment);
-    return segment;
-}
-
-void CLineStyleSolidHelper::ApplyTaper(Segment& segment) const {
-    const auto pull = [&](int corner) {
-        const Step step = segment.unit * (*taper)[corner];
-        return CSize(RoundHalfUp(step.x), RoundHalfUp(step.y));
-    };
-    segment.innerStart = segment.innerStart + pull(0);
-    segment.innerEnd   = segment.innerEnd - pull(1);
-    segment.outerStart = segment.outerStart + pull(2);
-    segment.outerEnd   = segment.outerEnd - pull(3);
+    return {from, to, step, unit, toInner.From(from), toInner.From(to), toOuter.From(from), toOuter.From(to)};
 }
 
 inline void CLineStyleSolidHelper::Add(Side side, CPoint point) {
@@ -445,13 +474,8 @@ void CLineStyleSolidHelper::RoundJoin(const Segment& before, const Segment& afte
     const Side   outside = turn >= 0 ? Side::Outer : Side::Inner;
     const double radius  = turn >= 0 ? -outerWidth : innerWidth;
     const CPoint leaving = before.End(inside), entering = after.Start(inside);
-    if (radius == 0) {
-        Add(outside, corner);
-        Add(inside, leaving);
-        Add(inside, corner);
-        Add(inside, entering);
-        return;
-    }
+    if (radius == 0) // nothing to round; and no other half of the line hides where the edges pass each other
+        return DirectJoin(before, after);
 
     Arc(outside, corner, before.unit.Inward() * radius, turn == 0 ? pi : std::atan2(turn, ahead));
     Add(inside, leaving);

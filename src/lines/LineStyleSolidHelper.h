@@ -37,7 +37,7 @@ private:
     };
 
     bool    Outline(); // false: the path has no two distinct points
-    void    OutlineThinLines();
+    void    OutlineEdges();
     void    Trace(std::span<const CPoint>); // both edges of what has two distinct points
     bool    OutlineDot();
     void    SetUpVisitor();
@@ -45,8 +45,9 @@ private:
     void    StraightenEnds();
     Segment MakeSegment(CPoint from, CPoint to) const;
     Segment MakeSegment(CPoint from, CPoint to, Step step, Step unit) const;
-    void    ApplyTaper(Segment&) const;
     void    Add(Side, CPoint);
+
+    std::span<const CPoint> PullEnds(std::span<const CPoint>, const CLineStyle::Taper&, bool isInner);
 
     bool HasThinLines() const { return !nib && !style.IsMultiStyleNone(); }
     bool HasCaps() const { return !nib && style.IsMultiStyleNone(); }

@@ -126,10 +126,11 @@ void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {
     if (!style.IsKindOf(CLineStyleSolid::GetThisClass()))
         object.asBitmap |= !style.IsKindOf(CLineStyleNone::GetThisClass());
     else if (!pen.GetFill()->IsNone())
-        object.asBitmap |=
-            !pen.GetFill()->IsSolid() || !pen.GetTransparency()->IsNone() || !style.IsMultiStyleNone() ||
-            style.HasValidPressureProfile() || !IsOnItsPath(style) ||
-            (!closed && (pen.HasLineEnds() || (!own.compact && style.GetLineCap() != CLineStyle::Round)));
+        object.asBitmap |= !pen.GetFill()->IsSolid() || !pen.GetTransparency()->IsNone() ||
+                           !style.IsMultiStyleNone() || style.HasValidPressureProfile() ||
+                           !IsOnItsPath(style) ||
+                           (!closed && (pen.HasLineEnds() || style.HasTaper() ||
+                                        (!own.compact && style.GetLineCap() != CLineStyle::Round)));
 }
 
 // With the paint that the device was given, which may be only a part of the render context's

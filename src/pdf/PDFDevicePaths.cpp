@@ -127,7 +127,7 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
     };
     if (!differs(style.GetWidth(), 0) || !style.IsMultiStyleNone() ||
         differs(style.GetInnerWidthScalar(), 0.5) || differs(style.GetOuterWidthScalar(), 0.5) ||
-        differs(style.GetOffset(), 0))
+        differs(style.GetOffset(), 0) || (!closed && style.HasTaper()))
         action |= LineAsPolygons;
     if (text && IsStretched()) // readers disagree on how wide a line is under an uneven text matrix
         action |= LineAsPolygons;

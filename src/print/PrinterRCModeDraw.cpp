@@ -48,7 +48,7 @@ DWORD GetPenStyle(const CLineStyle& style) {
 bool IsPlain(const CGDIPen& pen) {
     const CLineStyle& style = *pen.GetLineStyle();
     return !pen.HasLineEnds() && style.IsMultiStyleNone() && style.IsAlignCentre() &&
-           style.GetOffset() == 0 && pen.GetFill()->IsSolid();
+           style.GetOffset() == 0 && !style.HasTaper() && pen.GetFill()->IsSolid();
 }
 
 // The middle lines of a line's dashes
@@ -294,7 +294,7 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
         dynamic_cast<const CWindowsMetaFileRC*>(&context) && IsPlain(pen) && (style.IsSolid() || isDashed);
     const int  thinnest = drawnByPen ? RoundHalfUp(context.GetThinnestLine()) : 1;
     const bool thin     = RoundHalfUp(std::max(across, down)) <= thinnest;
-    if (!thin && (!direct || (call.curves && call.curves->bendWithinLine))) {
+    if ((!thin || style.HasTaper()) && (!direct || (call.curves && call.curves->bendWithinLine))) {
         StrokeAsPolygons(*call.points, *call.counts, closed);
         return;
     }

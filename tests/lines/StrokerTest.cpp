@@ -171,6 +171,29 @@ TEST(Stroker, GivesTheEdgesOfCapsJoinsAndAlignments) {
          level,
          {{1, 5}, {98, 5}},
          {{3, -5}, {96, -5}}},
+        {"taper along short pieces",
+         [](Style& s) {
+             s.SetTaper(Style::Taper{15, 25, 0, 0}.data());
+         },
+         {{0, 0}, {10, 0}, {20, 0}, {80, 0}, {90, 0}, {100, 0}},
+         {{15, 5}, {20, 5}, {75, 5}},
+         {{0, -5}, {10, -5}, {20, -5}, {80, -5}, {90, -5}, {100, -5}}},
+        {"taper with a cut corner",
+         [](Style& s) {
+             s.SetTaper(Style::Taper{1, 2, 3, 4}.data());
+             s.SetJoinStyle(Style::Join_Beveled);
+         },
+         corner,
+         {{1, 5}, {95, 5}, {95, 98}},
+         {{3, -5}, {100, -5}, {105, 0}, {105, 96}}},
+        {"round corner of a line on its inside",
+         [](Style& s) {
+             s.SetAlignInner();
+             s.SetJoinStyle(Style::Join_Rounded);
+         },
+         corner,
+         {{0, 10}, {90, 10}, {90, 100}},
+         corner},
     };
     for (const auto& expected : cases) {
         CLineStyleSolid style(10);

@@ -246,6 +246,8 @@ Type DcRenderTreeDevice::GetLineStyleAction(const CLineStyle& style, bool closed
         action |= LineAsPolygons;
     if (closed)
         return action;
+    if (style.HasTaper())
+        action |= LineAsPolygons;
     if (style.GetStartLineEnd() != LineEnd::None || style.GetFinishLineEnd() != LineEnd::None)
         return style.IsInternalEnds() ? action | EndsAsPolygons | LineAsPolygons : action | EndsAsPolygons;
     return extended || style.GetLineCap() == CLineStyle::Round ? action : action | LineAsPolygons;
