@@ -5,6 +5,7 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/postscript/Painter.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace TovixPostScript {
@@ -229,15 +230,33 @@ void Painter::DrawStencil(const GraphicsState& state, CSize size, std::vector<BY
         return;
     }
 
+    // On one path with all pixels of a scan, Ghostscript takes minutes when the page is printed. Paths part
+    // only where no long stretch of a row goes on in the next, since readers show a fine line there.
+    constexpr size_t manyPoints = 20'000;
+    const bool       mayPart    = !state.overprints && !state.fill.pattern;
+    const auto       goesOn     = [&](int y) {
+        int longest = 0;
+        for (int x = 0, length = 0; x < size.cx; ++x) {
+            length  = rowAt(y)[x] && rowAt(y + 1)[x] ? length + 1 : 0;
+            longest = std::max(longest, length);
+        }
+        return longest > size.cx / 100;
+    };
+
     const T2DLtGeneral fromPixels = FromPixels(size) + toDevice;
     Path               runs;
-    for (int y = 0; y < size.cy; ++y)
+    for (int y = 0; y < size.cy; ++y) {
         for (auto start = rowAt(y); (start = std::find(start, rowAt(y + 1), 1)) != rowAt(y + 1);) {
             const auto end = std::find(start, rowAt(y + 1), 0);
             runs.AddBox({double(start - rowAt(y)), double(end - rowAt(y)), double(y), y + 1.}, fromPixels);
             Require(int64_t(runs.points.size()) <= pointsLeft);
             start = end;
         }
+        if (mayPart && runs.points.size() > manyPoints && y + 1 < size.cy && !goesOn(y)) {
+            Fill(state, runs, false);
+            runs = {};
+        }
+    }
     Fill(state, runs, false);
 }
 

@@ -146,6 +146,20 @@ TEST(EpsImport, AClipOfRowsWithoutHeightShowsThemAll) {
     }
 }
 
+// Which takes readers minutes. But where paths meet, a solid area would show a fine line.
+TEST(EpsImport, AScanInASpotColourIsASinglePathOnlyWhereItIsSolid) {
+    for (const bool solid : {false, true}) {
+        const auto scan =
+            Imported(Program("[/Separation (Blue) /DeviceCMYK {dup 0 0}] setcolorspace 1 setcolor "
+                             "72 36 scale 720 360 true [720 0 0 -360 0 360] { 90 string 0 1 89 { 1 "
+                             "index exch 16#55 put } for " +
+                             std::string(solid ? "dup 0 <FFFFFFFF> putinterval " : "") + "} imagemask"),
+                     Kernel::ColourOrder::Cmyk);
+        ASSERT_TRUE(scan);
+        EXPECT_EQ(RecordsOf<TMRPolyCurve>(*scan).size() == 1, solid);
+    }
+}
+
 TEST(EpsImport, StripsNarrowerThanAPixelAreOneGradientAndWiderStripesStayThemselves) {
     const auto strips =
         Imported(Program("0 .3 71.9 { dup 72 div dup 0 exch 1 exch sub setrgbcolor 0 .3 36 rectfill } for"));
