@@ -1,5 +1,6 @@
 #include "platform/geometry/Clip.h"
 
+#include "platform/geometry/MovedRims.h"
 #include "platform/geometry/Seen.h"
 
 #include <clipper.hpp>
@@ -69,9 +70,20 @@ bool GpcPolygonClip(const T2DPolyPolygon& subject, const T2DPolyPolygon& clip, T
     return Intersect(subject, T2DFill::EvenOdd, clip, T2DFill::EvenOdd, out);
 }
 
+T2DPolyPolygon GetMovedShape(const T2DPolyPolygon& rims, bool clockwise) {
+    ClipperLib::Clipper clipper;
+    ClipperLib::Paths   paths;
+    if (!AddRings(clipper, rims, ClipperLib::ptSubject, rims.GetBBox()))
+        return {};
+    const auto fill = clockwise ? ClipperLib::pftPositive : ClipperLib::pftNegative;
+    if (!clipper.Execute(ClipperLib::ctUnion, paths, fill))
+        throw std::bad_alloc(); // it has caught that itself
+    return ToClosedRings(paths);
+}
+
 } // namespace T2DShapeMan
 
-bool T2DShapeMan::RunsClockwise(const T2DPolyPolygon& polygons) {
+double T2DShapeMan::GetWoundArea(const T2DPolyPolygon& polygons) {
     double area = 0;
     polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
         for (size_t i = 0; i < ring.size(); ++i) {
@@ -79,5 +91,7 @@ bool T2DShapeMan::RunsClockwise(const T2DPolyPolygon& polygons) {
             area += a.x * b.y - b.x * a.y;
         }
     });
-    return area >= 0;
+    return area / 2;
 }
+
+bool T2DShapeMan::RunsClockwise(const T2DPolyPolygon& polygons) { return GetWoundArea(polygons) >= 0; }

@@ -99,11 +99,13 @@ private:
         Emit(last);
     }
 
-    // Square dots turn with the path, so they take as much of it from their gaps as shows its direction.
+    // Square dots turn with the path, and those of an aligned line lie straight beside it. So they take as
+    // much of it from their gaps as shows its direction.
     void SetDotsApart(std::vector<int>& lengths) const {
-        const CWordArray& spacing  = dashed.GetSegmentSpacing();
-        const int         shortest = ToInt(std::abs(style.GetWidth()) / 64);
-        if (segmentsOnly || style.GetLineCap() != CLineStyle::Extended)
+        const CWordArray& spacing   = dashed.GetSegmentSpacing();
+        const int         shortest  = ToInt(std::abs(style.GetWidth()) / 64);
+        const bool        isCentred = style.GetInnerWidthScalar() == style.GetOuterWidthScalar();
+        if (segmentsOnly || (isCentred && style.GetLineCap() != CLineStyle::Extended))
             return;
         for (size_t i = 0; i < lengths.size(); i += 2)
             if (spacing[i % spacing.size()] == 0 && lengths[i + 1] > 2 * shortest && shortest > lengths[i]) {
@@ -123,8 +125,9 @@ private:
         if (!segmentsOnly) {
             stroker.GenerateSegment(dash, isClosed);
         } else if (std::ranges::adjacent_find(dash, std::not_equal_to()) != dash.end()) {
-            T2DOutline centreLine;
-            centreLine.Add(T2DArrayPoint(dash.data(), int(dash.size())), false);
+            const std::span<const CPoint> straight = stroker.Straighten(dash);
+            T2DOutline                    centreLine;
+            centreLine.Add(T2DArrayPoint(straight.data(), int(straight.size())), false);
             visitor->VisitOutline(centreLine);
         }
     }
@@ -132,6 +135,16 @@ private:
     const CLineStyleDashed& dashed;
     const bool              segmentsOnly;
     CLineStyleSolidHelper   stroker;
+};
+
+class MiddleLines final : public CLineStyleVisitor {
+public:
+    void AddInnerPoint(const CPoint&) override {}
+    void AddOuterPoint(const CPoint&) override {}
+    void VisitObject(const T2DLtGeneral&, const CChain&, int) override {}
+    void VisitOutline(const T2DOutline& dash) override { dashes += dash.GetAt(0); }
+
+    T2DPolyPolygon dashes;
 };
 
 // Both lists repeat until they end together. An empty one counts as zeros.
@@ -221,6 +234,17 @@ int CLineStyleDashed::GetSegmentLength(int index) const {
 void CLineStyleDashed::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
                                 double resolution) const {
     CLineStyleDashedHelper(*this, segmentsOnly, visitor, resolution).Generate(points, count, closed);
+}
+
+T2DPolyPolygon CLineStyleDashed::GetDashes(const T2DArrayPoint& points, const std::vector<int>& counts,
+                                           bool closed, double resolution) const {
+    CLineStyleDashed style(*this);
+    style.SetGenerateSegmentsOnly(true);
+    style.SetLineEnd(Mask_StartLineEnd | Mask_FinishLineEnd, LineEnd::None);
+    style.SetMultiStyle(Multi_None);
+    MiddleLines lines;
+    style.Generate(points, counts, closed, &lines, resolution);
+    return std::move(lines.dashes);
 }
 
 // That of the unbroken line, which costs the same however fine the pattern is

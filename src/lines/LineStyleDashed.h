@@ -28,6 +28,10 @@ public:
     // True: each dash goes to the visitor as its centre line. A copy does not take this over.
     void SetGenerateSegmentsOnly(bool value) { segmentsOnly = value; }
 
+    // Where a program strokes lines itself: each dash, as the points of its middle line
+    T2DPolyPolygon GetDashes(const T2DArrayPoint&, const std::vector<int>& counts, bool closed,
+                             double resolution) const;
+
     using CLineStyle::Generate;
     using CLineStyle::GetBBox;
     void   Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,

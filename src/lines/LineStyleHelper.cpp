@@ -1,6 +1,7 @@
 #include "src/lines/LineStyleHelper.h"
 
 #include "platform/geometry/Clip.h"
+#include "platform/geometry/MovedRims.h"
 #include "src/lines/LineEndFactory.h"
 #include "src/lines/LineStyleCalligraphic.h"
 #include "src/lines/LineStyleDashed.h"
@@ -35,22 +36,91 @@ double GetWidthToInner(const CLineStyle& style) {
     return style.GetWidth() * (style.GetInnerWidthScalar() - style.GetOuterWidthScalar());
 }
 
+bool IsAligned(const CLineStyle& style) {
+    return style.IsAlignInner() != style.IsAlignOuter() && GetWidthToInner(style) != 0;
+}
+
 bool IsOnOneSide(const CLineStyle& style) {
-    return style.IsAlignInner() != style.IsAlignOuter() && GetWidthToInner(style) != 0 &&
-           style.IsMultiStyleNone() && HasEdges(style);
+    return IsAligned(style) && style.IsMultiStyleNone() && HasEdges(style);
+}
+
+bool IsDashed(const CLineStyle& style) { return style.IsKindOf(CLineStyleDashed::GetThisClass()); }
+
+bool IsDouble(const CLineStyle& style) {
+    return !style.IsMultiStyleNone() && HasEdges(style) && (style.IsSolid() || IsDashed(style));
+}
+
+using Turn = CLineStyleVisitor::Turn;
+
+Turn GetTurn(const T2DPolyPolygon& rims) {
+    if (rims.points.size() < 4 || rims.points.size() > mostPointsToCut)
+        return Turn::Unknown;
+    bool crossed = false;
+    rims.ForEachPolygon([&](std::span<const CPoint> rim) { crossed = crossed || CrossesItself(rim); });
+    if (crossed)
+        return Turn::Unknown;
+    return T2DShapeMan::RunsClockwise(rims) ? Turn::Clockwise : Turn::Anticlockwise;
+}
+
+// The edges of a double line are moved rims. Loops that turn the other way would get lost with them, and so
+// would places that the path goes round twice.
+Turn GetTurnOfEdges(const T2DPolyPolygon& rims) {
+    const Turn turn = GetTurn(rims);
+    if (turn == Turn::Unknown)
+        return turn;
+    const double area = std::abs(T2DShapeMan::GetWoundArea(rims));
+    const double enclosed =
+        std::abs(T2DShapeMan::GetWoundArea(T2DShapeMan::GetMovedShape(rims, turn == Turn::Clockwise)));
+    return std::abs(area - enclosed) <= area / 1000 ? turn : Turn::Unknown;
 }
 
 // A line that lies on one side of a closed shape stays there, also where that is narrower than the line.
 T2DPolyPolygon GetOwnSide(const CLineStyle& style, T2DPolyPolygon rims, bool toInner) {
-    if (rims.points.size() < 4 || rims.points.size() > mostPointsToCut)
+    const Turn turn = GetTurn(rims);
+    if (turn == Turn::Unknown)
         return {};
-    bool crossed = false;
-    rims.ForEachPolygon([&](std::span<const CPoint> rim) { crossed = crossed || CrossesItself(rim); });
-    if (crossed)
-        return {};
-    if (T2DShapeMan::RunsClockwise(rims) != toInner)
+    if ((turn == Turn::Clockwise) != toInner)
         rims += T2DPolyPolygon(style.GetApproxBBox(rims.GetBBox(), true));
     return rims;
+}
+
+// One of the two thin lines of a double line. They come back as lines without thin ones.
+class ThinLine final : public COutlineLineVisitor {
+public:
+    explicit ThinLine(bool isInner) : isInner(isInner) {}
+
+    void OuterLine(int width) override {
+        isThin = width == 0;
+        COutlineLineVisitor::OuterLine(width);
+    }
+    void AddInnerPoint(const CPoint& point) override {
+        if (isThin || isInner)
+            COutlineLineVisitor::AddInnerPoint(point);
+    }
+    void AddOuterPoint(const CPoint& point) override {
+        if (isThin || !isInner)
+            COutlineLineVisitor::AddOuterPoint(point);
+    }
+
+private:
+    const bool isInner;
+    bool       isThin = false;
+};
+
+// The dashes of a double line keep to where its lines would run without gaps.
+CLineStyleVisitor::Limit GetLimitOfDashes(const CLineStyle& style, const T2DPolyPolygon& rims,
+                                          double resolution) {
+    CLineStyleSolid solid;
+    solid.SetMasked(style, ~DWORD(CLineStyle::Mask_Offset));
+    const auto getLine = [&](bool isInner) {
+        ThinLine line(isInner);
+        solid.Generate(rims.points, rims.counts, true, &line, resolution);
+        const CRect    everywhere = line.GetOutline().GetBBox();
+        T2DPolyPolygon area;
+        T2DShapeMan::Intersect(line.GetOutline(), T2DFill::Winding, everywhere, T2DFill::EvenOdd, &area);
+        return area.IsEmpty() ? CRect(rims.points[0], rims.points[0]) : area; // it has no room at all
+    };
+    return {getLine(true), getLine(false)};
 }
 
 // How near a line that is offset comes to its own path; below 0 it reaches across
@@ -84,18 +154,27 @@ bool HasEdges(const CLineStyle& style) {
            style.IsKindOf(CLineStyleCalligraphic::GetThisClass());
 }
 
-RimsOfShape::RimsOfShape(const CLineStyle& style, const T2DArrayPoint& points,
-                         const std::vector<int>& counts) {
+RimsOfShape::RimsOfShape(const CLineStyle& style, const T2DArrayPoint& points, const std::vector<int>& counts,
+                         double resolution) {
     const double offset   = style.GetOffset();
-    const bool   isOffset = std::abs(offset) > CLineStyle::epsilon;
+    const bool   isOffset = std::abs(offset) > CLineStyle::epsilon, isDouble = !isOffset && IsDouble(style);
     if (points.size() > mostPointsToCut ||
-        !(isOffset ? HasEdges(style) && GetDistance(style) > 1 : counts.size() > 1 && IsOnOneSide(style)))
+        !(isOffset ? HasEdges(style) && GetDistance(style) > 1
+                   : counts.size() > 1 && (isDouble || IsOnOneSide(style))))
         return;
-    rims = T2DPolyPolygon(points, counts, true);
+    rims             = T2DPolyPolygon(points, counts, true);
+    const auto given = rims.points;
     rims.Orient(T2DShapeMan::RunsClockwise(rims));
-    area = GetOwnSide(style, rims, isOffset ? offset < 0 : GetWidthToInner(style) > 0);
-    if (isOffset && !area.IsEmpty())
-        area = LeaveRoom(std::move(area), rims, GetDistance(style) - 1);
+    if (isDouble) {
+        if (IsAligned(style) || rims.points == given) // else each rim has its own inner side
+            turn = GetTurnOfEdges(rims);
+        if (turn != Turn::Unknown && IsDashed(style))
+            limit = GetLimitOfDashes(style, rims, resolution);
+        return;
+    }
+    limit.area = GetOwnSide(style, rims, isOffset ? offset < 0 : GetWidthToInner(style) > 0);
+    if (isOffset && !limit.area.IsEmpty())
+        limit.area = LeaveRoom(std::move(limit.area), rims, GetDistance(style) - 1);
 }
 
 bool CLineStyleHelper::Init(const CPoint* points, int count, bool isClosed) {
@@ -112,11 +191,24 @@ bool CLineStyleHelper::Init(const CPoint* points, int count, bool isClosed) {
         changedPath.AddClose();
         path = changedPath;
     }
-    visitor->LimitTo(
-        closed && IsOnOneSide(style)
-            ? GetOwnSide(style, T2DArrayPoint(path.data(), int(path.size())), GetWidthToInner(style) > 0)
-            : T2DPolyPolygon());
+    FindLimits();
     return !path.empty();
+}
+
+void CLineStyleHelper::FindLimits() {
+    CLineStyleVisitor::Limit limit;
+    Turn                     turn = Turn::Unknown;
+    if (closed && (IsOnOneSide(style) || IsDouble(style))) {
+        const T2DArrayPoint rim(path.data(), int(path.size()));
+        if (IsDouble(style))
+            turn = GetTurnOfEdges(rim);
+        else
+            limit.area = GetOwnSide(style, rim, GetWidthToInner(style) > 0);
+        if (turn != Turn::Unknown && IsDashed(style))
+            limit = GetLimitOfDashes(style, rim, resolution);
+    }
+    visitor->SetTurn(turn);
+    visitor->LimitTo(std::move(limit));
 }
 
 void CLineStyleHelper::ProcessLineEnds() {

@@ -9,12 +9,16 @@ namespace TovixGDI {
 // Soft and patterned lines have no edges that keep to a unit or to one side of their path.
 bool HasEdges(const CLineStyle&);
 
-// The rims of a closed shape, all with its ink on the same side, and where a line on one side of them may
-// show, as an even-odd area. Without an area it may show everywhere, and the rims are not needed.
+// The rims of a closed shape, all with its ink on the same side, and what a line that runs along all of them
+// keeps to. With neither a limit nor a turn, each rim has a line of its own.
 struct RimsOfShape {
-    RimsOfShape(const CLineStyle&, const T2DArrayPoint&, const std::vector<int>& counts);
+    RimsOfShape(const CLineStyle&, const T2DArrayPoint&, const std::vector<int>& counts, double resolution);
 
-    T2DPolyPolygon rims, area;
+    bool AreOne() const { return !limit.area.IsEmpty() || turn != CLineStyleVisitor::Turn::Unknown; }
+
+    T2DPolyPolygon           rims;
+    CLineStyleVisitor::Limit limit;
+    CLineStyleVisitor::Turn  turn = CLineStyleVisitor::Turn::Unknown;
 };
 
 // What every kind does first with a path: offset it and place its line ends. Lives for one Generate.
@@ -38,6 +42,8 @@ protected:
     bool                     closed = false;
 
 private:
+    void FindLimits();
+
     T2DArrayPoint changedPath;
 };
 

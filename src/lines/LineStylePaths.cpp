@@ -93,8 +93,8 @@ void CLineStyle::Generate(const T2DArrayPoint& points, const std::vector<int>& c
         Generate(first, count, closed, visitor, resolution);
     };
     if (closed && visitor) {
-        if (RimsOfShape shape(*this, points, counts); !shape.area.IsEmpty()) {
-            visitor->BeginRims(std::move(shape.area));
+        if (RimsOfShape shape(*this, points, counts, resolution); shape.AreOne()) {
+            visitor->BeginRims(std::move(shape.limit), shape.turn);
             ForEachSubPath(shape.rims.points, shape.rims.counts, generate);
             visitor->EndRims();
             return;

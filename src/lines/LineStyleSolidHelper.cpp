@@ -188,6 +188,13 @@ void CLineStyleSolidHelper::GenerateSegment(std::span<const CPoint> piece, bool 
         Outline();
 }
 
+std::span<const CPoint> CLineStyleSolidHelper::Straighten(std::span<const CPoint> piece) {
+    path   = piece;
+    closed = false;
+    StraightenEnds();
+    return path;
+}
+
 bool CLineStyleSolidHelper::Outline() {
     if (!HasLength(path))
         return false;

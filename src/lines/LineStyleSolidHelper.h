@@ -19,6 +19,9 @@ public:
     // piece repeats its first point.
     void GenerateSegment(std::span<const CPoint>, bool isClosed = false);
 
+    // The points that such an open piece really follows; until the next call
+    std::span<const CPoint> Straighten(std::span<const CPoint>);
+
     int GetPointsPerCap() const { return HasRoundCaps() ? 2 * quarterSteps + 4 : 4; }
 
 private:

@@ -33,12 +33,21 @@ public:
     virtual void SetLineCap(CLineStyle::LineCap) {}
     virtual void SetResolution(double) {}
 
-    // For all that follows: where it may show, as an even-odd area. Empty, as at first: everywhere.
-    virtual void LimitTo(T2DPolyPolygon) {}
+    // For all that follows: where it may show, as an even-odd area. Empty, as at first: everywhere. The outer
+    // one of a double line can have an area of its own.
+    struct Limit {
+        T2DPolyPolygon area, outerArea;
+    };
+    virtual void LimitTo(Limit) {}
 
-    // Between these two, lines are the rims of one shape: they fill as one, within this area, and no other
-    // limit holds.
-    virtual void BeginRims(T2DPolyPolygon) {}
+    // For all that follows: which way round its shape a closed path runs. Unknown, as at first: it may cross
+    // itself.
+    enum class Turn { Unknown, Clockwise, Anticlockwise };
+    virtual void SetTurn(Turn) {}
+
+    // Between these two, lines are the rims of one shape: they fill as one, within this limit, and no other
+    // one or turn holds.
+    virtual void BeginRims(Limit, Turn) {}
     virtual void EndRims() {}
 
     // About this many points will follow on each edge.

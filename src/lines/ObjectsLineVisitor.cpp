@@ -2,6 +2,7 @@
 
 #include "platform/geometry/Clip.h"
 #include "platform/geometry/LineBody.h"
+#include "platform/geometry/MovedRims.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/lines/LineStyleSolidHelper.h"
 #include "src/lines/Step.h"
@@ -66,20 +67,28 @@ void CObjectsLineVisitor::ExpectPoints(size_t count) {
     outer.reserve(count);
 }
 
-void CObjectsLineVisitor::LimitTo(T2DPolyPolygon area) {
+void CObjectsLineVisitor::LimitTo(Limit value) {
     if (!inRims)
-        limit = std::move(area);
+        limit = std::move(value);
 }
 
-void CObjectsLineVisitor::BeginRims(T2DPolyPolygon area) {
+void CObjectsLineVisitor::SetTurn(Turn value) {
+    if (!inRims)
+        turn = value;
+}
+
+void CObjectsLineVisitor::BeginRims(Limit area, Turn value) {
     limit  = std::move(area);
+    turn   = value;
     inRims = true;
 }
 
 void CObjectsLineVisitor::EndRims() {
+    GenerateRims();
     inRims = false;
     Flush();
     limit = {};
+    turn  = Turn::Unknown;
 }
 
 void CObjectsLineVisitor::ClosePolygon(bool closed) {
@@ -97,13 +106,23 @@ void CObjectsLineVisitor::GenerateSingleLine() {
     if (!IsShorterThan(inner, restriction)) {
         inner.AppendReverse(outer);
         inner.AddClose();
-        VisitPolygon(std::move(inner));
+        if (isOuterLine && !limit.outerArea.IsEmpty())
+            Append(outerLines, std::move(inner));
+        else
+            VisitPolygon(std::move(inner));
     }
     inner.clear();
     outer.clear();
 }
 
 void CObjectsLineVisitor::GenerateMultipleLines(bool closed) {
+    if (closed && turn != Turn::Unknown) {
+        Append(innerRims, std::exchange(inner, {}));
+        Append(outerRims, std::exchange(outer, {}));
+        if (!inRims)
+            GenerateRims();
+        return;
+    }
     T2DArrayPoint innerEdge = std::exchange(inner, {});
     T2DArrayPoint outerEdge = std::exchange(outer, {});
     T2DArrayPoint body      = innerEdge;
@@ -124,7 +143,23 @@ void CObjectsLineVisitor::GenerateMultipleLines(bool closed) {
     // The edges come back through this visitor as single lines, which set both widths to 0.
     const int innerWidth = innerLineWidth, outerWidth = outerLineWidth;
     GenerateMultipleLine(innerEdge, innerWidth, closed);
+    isOuterLine = true;
     GenerateMultipleLine(outerEdge, outerWidth, closed);
+    isOuterLine    = false;
+    innerLineWidth = innerWidth;
+    outerLineWidth = outerWidth;
+}
+
+void CObjectsLineVisitor::GenerateRims() {
+    const int innerWidth = innerLineWidth, outerWidth = outerLineWidth;
+    for (const auto& [rims, width] : {std::pair(&innerRims, innerWidth), {&outerRims, outerWidth}}) {
+        isOuterLine = rims == &outerRims;
+        T2DShapeMan::GetMovedShape(std::exchange(*rims, {}), turn == Turn::Clockwise)
+            .ForEachPolygon([&](std::span<const CPoint> rim) {
+                GenerateMultipleLine(T2DArrayPoint(rim.data(), int(rim.size())), width, true);
+            });
+    }
+    isOuterLine    = false;
     innerLineWidth = innerWidth;
     outerLineWidth = outerWidth;
 }
@@ -148,12 +183,19 @@ void CObjectsLineVisitor::Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon) {
         to.points.insert(to.points.end(), polygon.begin(), polygon.end());
 }
 
-void CObjectsLineVisitor::CutToLimit(T2DPolyPolygon& line) const {
-    if (!IsLimited() || line.IsEmpty())
+void CObjectsLineVisitor::CutToLimit(T2DPolyPolygon& line) {
+    if (!IsLimited())
         return;
-    T2DShapeMan::Intersect(line, T2DFill::Winding, limit, T2DFill::EvenOdd, &line);
-    std::ranges::reverse(line.points); // pieces have their rims the other way round
-    std::ranges::reverse(line.counts);
+    const auto cut = [](T2DPolyPolygon& lines, const T2DPolyPolygon& area) {
+        if (lines.IsEmpty())
+            return;
+        T2DShapeMan::Intersect(lines, T2DFill::Winding, area, T2DFill::EvenOdd, &lines);
+        std::ranges::reverse(lines.points); // pieces have their rims the other way round
+        std::ranges::reverse(lines.counts);
+    };
+    cut(line, limit.area);
+    cut(outerLines, limit.outerArea);
+    line += std::exchange(outerLines, {});
 }
 
 } // namespace TovixGDI

@@ -24,8 +24,9 @@ public:
     void SetJoin(CLineStyle::JoinStyle value, double) override { join = value; }
     void SetLineCap(CLineStyle::LineCap value) override { cap = value; }
     void SetResolution(double value) override { resolution = value; }
-    void LimitTo(T2DPolyPolygon area) override;
-    void BeginRims(T2DPolyPolygon) override;
+    void LimitTo(Limit) override;
+    void SetTurn(Turn) override;
+    void BeginRims(Limit, Turn) override;
     void EndRims() override;
 
     // A closed polygon. The visitor may take the points away.
@@ -37,24 +38,29 @@ protected:
     // The first polygon, often the only one, is not copied.
     static void Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon);
 
-    bool IsLimited() const { return !limit.IsEmpty(); }
+    bool IsLimited() const { return !limit.area.IsEmpty(); }
     bool HasMoreRims() const { return inRims; } // what has come waits for them
-    void CutToLimit(T2DPolyPolygon&) const;     // what has come for one line, all at once
+    void CutToLimit(T2DPolyPolygon&);           // what has come for one line, all at once
 
 private:
     void GenerateSingleLine();
     void GenerateMultipleLines(bool closed);
     void GenerateMultipleLine(const T2DArrayPoint& edge, int width, bool closed);
+    void GenerateRims();
 
     T2DArrayPoint         inner, outer;
+    T2DPolyPolygon        innerRims, outerRims; // both edges of a double line round a shape
     int                   restriction    = 0;
     int                   outerLineWidth = 0;
     int                   innerLineWidth = 0;
     CLineStyle::JoinStyle join           = CLineStyle::Join_Direct;
     CLineStyle::LineCap   cap            = CLineStyle::Flat;
     double                resolution     = 0;
-    T2DPolyPolygon        limit;
-    bool                  inRims = false;
+    Limit                 limit;
+    T2DPolyPolygon        outerLines; // that have a limit of their own
+    bool                  isOuterLine = false;
+    Turn                  turn        = Turn::Unknown;
+    bool                  inRims      = false;
 };
 
 } // namespace TovixGDI

@@ -8,7 +8,6 @@
 #include "src/colour/DrawModes.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/LineStyleDashed.h"
-#include "src/lines/LineStyleVisitor.h"
 #include "src/print/PassThrough.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/print/WindowsMetaFileRC.h"
@@ -50,16 +49,6 @@ bool IsPlain(const CGDIPen& pen) {
     return !pen.HasLineEnds() && style.IsMultiStyleNone() && style.IsAlignCentre() &&
            style.GetOffset() == 0 && !style.HasTaper() && pen.GetFill()->IsSolid();
 }
-
-// The middle lines of a line's dashes
-struct DashedPath : CLineStyleVisitor {
-    void AddInnerPoint(const CPoint&) override {}
-    void AddOuterPoint(const CPoint&) override {}
-    void VisitObject(const T2DLtGeneral&, const CChain&, int) override {}
-    void VisitOutline(const T2DOutline& dash) override { path += dash.GetAt(0); }
-
-    T2DPolyPolygon path;
-};
 
 } // namespace
 
@@ -364,11 +353,7 @@ T2DPolyPolygon CPrinterRCModeDraw::GetMiddleLine(const T2DArrayPoint& points, co
     const auto* const dashed = dynamic_cast<const CLineStyleDashed*>(pen.GetLineStyle());
     if (!dashed || pen.HasLineEnds())
         return {points, counts, closed};
-    CLineStyleDashed middle(*dashed);
-    middle.SetGenerateSegmentsOnly(true);
-    DashedPath dashes;
-    middle.Generate(points, counts, closed, &dashes, context.GetDeviceCurveFlatness());
-    return std::move(dashes.path);
+    return dashed->GetDashes(points, counts, closed, context.GetDeviceCurveFlatness());
 }
 
 // On whole units that can be seen, a slanted line of one would have no width.

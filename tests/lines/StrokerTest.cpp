@@ -1,4 +1,5 @@
 #include "platform/geometry/Line.h"
+#include "platform/geometry/Winding.h"
 #include "tests/lines/LineTools.h"
 
 #include <agg_conv_dash.h>
@@ -432,6 +433,82 @@ TEST(Stroker, ADoubleLineThatComesBackToItsStartIsDoubleOnAllSides) {
     for (const int x : {27, 50, 75})
         EXPECT_EQ(canvas.At(x, 60), 0) << x;
     EXPECT_EQ(canvas.At(50, 94), 255);
+}
+
+double GetDistance(const T2DPolyPolygon& rims, T2DDblPoint from) {
+    double least = 1e9;
+    rims.ForEachPolygon([&](std::span<const CPoint> rim) {
+        for (size_t i = 1; i < rim.size(); ++i)
+            least = std::min(least, T2DStraightLine(rim[i - 1], rim[i]).SegmentDistance(from));
+    });
+    return least;
+}
+
+int GetWinding(const T2DPolyPolygon& polygons, T2DDblPoint point) {
+    int winding = 0;
+    polygons.ForEachPolygon(
+        [&](std::span<const CPoint> ring) { winding += T2DWinding::OfRing(ring, point); });
+    return winding;
+}
+
+// Also in arms and stems that are narrower than the line
+TEST(Stroker, TheInnerLineOfADoubleLineKeepsItsDistanceFromTheWholeShape) {
+    T2DArrayPoint star;
+    for (int i = 0; i <= 10; ++i) {
+        const double radius = i % 2 ? 14'000 : 33'000, angle = i % 10 * std::numbers::pi / 5;
+        star.push_back(T2DDblPoint(radius * std::sin(angle), -radius * std::cos(angle)).Round());
+    }
+    T2DPolyPolygon ring(CRect(-30'000, -30'000, 30'000, 30'000));
+    ring += CRect(-12'000, -16'000, 20'000, 16'000);
+    const CLineStyleSolid  solid;
+    const CLineStyleDashed dashed(0, 150, 60);
+    for (const T2DPolyPolygon& shape : {T2DPolyPolygon(star), ring})
+        for (const CLineStyle* kind :
+             {static_cast<const CLineStyle*>(&solid), static_cast<const CLineStyle*>(&dashed)})
+            for (const int width : {4000, 8000, 12'000, 24'000}) {
+                SCOPED_TRACE(testing::Message() << shape.counts.size() << " rims, width " << width
+                                                << (kind == &dashed ? ", dashed" : ""));
+                const auto style = kind->Clone();
+                style->SetWidth(width);
+                style->SetAlignInner();
+                style->SetMultiStyle(CLineStyle::Multi_ThinInnerOuter); // each a quarter as wide
+                COutlineLineVisitor line;
+                style->Generate(shape.points, shape.counts, true, &line, 10);
+
+                // Corners are mitred: those of notches and holes inwards, and the sharp ones of the star
+                // outwards.
+                constexpr double spare = 100;
+                const double     half  = width / 8.0;
+                int              stray = 0, missing = 0, inner = 0;
+                for (double y = -42'100; y < 42'000; y += 700)
+                    for (double x = -42'100; x < 42'000; x += 700) {
+                        const bool   inked    = GetWinding(line.GetOutline(), {x, y}) != 0;
+                        const bool   within   = GetWinding(shape, {x, y}) % 2 != 0;
+                        const double distance = GetDistance(shape, {x, y});
+                        stray += inked && distance > (within ? 1.5 : 4) * half + spare &&
+                                 !(within && distance > width - half - spare);
+                        missing += !inked && distance < half - spare && kind == &solid;
+                        inner += inked && within && std::abs(distance - width) < half;
+                    }
+                EXPECT_EQ(stray, 0);
+                EXPECT_EQ(missing, 0);
+                EXPECT_EQ(inner > 40, width <= 8000) << inner; // the others have no room
+            }
+}
+
+TEST(Stroker, RoundDotsOfAnAlignedLineLieStraightBesideItsPath) {
+    T2DArrayPoint ellipse;
+    ellipse.AppendEllipse(CRect(0, 0, 40'000, 48'000), 400);
+    CLineStyleDashed dots(5000, 0, 200);
+    dots.SetLineCap(CLineStyle::Round);
+    dots.SetAlignOuter();
+    COutlineLineVisitor line;
+    dots.Generate(ellipse, true, &line, 0);
+    EXPECT_GT(line.GetOutline().counts.size(), 10u);
+    line.GetOutline().ForEachPolygon([&](std::span<const CPoint> dot) {
+        const CPoint middle = T2DArrayPoint(dot.data(), int(dot.size())).GetBBox().CenterPoint();
+        EXPECT_NEAR(GetDistance(ellipse, middle), 2500, 25);
+    });
 }
 
 // Also where they end just behind a corner, or behind a point of a flattened curve: nothing lies on the path.
