@@ -531,9 +531,8 @@ void Page::Draw(TargetPage& target) {
 std::vector<Way> MakeWays(const std::string& pattern) {
     // Devices clip with a hard edge, unless it is feathered.
     const Names ragged = {"* clip ragged"};
-    // A reader's dashes do not stretch to end on a corner, of which letters have many, and its lines have one
-    // width all round.
-    const Names pdf = ragged + Names{"line=dashed", "* transform=stretch", "* transform=collapse"};
+    // A reader's lines have one width all round.
+    const Names pdf = ragged + Names{"* transform=stretch", "* transform=collapse"};
     // A spot colour that is kept by name is not changed. Each ink blends for itself, as on the plates.
     const Names spots = {"brightness", "* change=brightness", "* blend"};
     // Polygons that become pictures with alpha lose their blend mode.

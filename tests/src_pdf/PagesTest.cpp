@@ -29,6 +29,7 @@
 #include "tests/support/Pixels.h"
 
 #include <fstream>
+#include <numbers>
 
 namespace {
 
@@ -113,6 +114,22 @@ TEST_F(Pages, HolesCapsStopsAndBlendsStayVectors) {
     page.AddBox({200, 10, 390, 60}, 0).brush = MakePtr<CGDIBrush>(&ramp, nullptr);
     Publish(page);
     EXPECT_EQ(ColourAt(*Look(), 355, 30), RGB(0, 0, 255));
+}
+
+// They end on corners, and where a closed line begins the last one joins the first.
+TEST_F(Pages, DashesLieWhereTheyDoOnABitmap) {
+    const CFillSolid black;
+    MixedPage        page;
+    T2DArrayPoint    star;
+    for (int i = 0; i <= 10; ++i) {
+        const double radius = i % 2 ? 38'000 : 90'000, angle = i % 10 * std::numbers::pi / 5;
+        star.push_back(
+            T2DDblPoint(100'000 + radius * std::sin(angle), 105'000 - radius * std::cos(angle)).Round());
+    }
+    const CLineStyleDashed wide(6000, 300, 150), narrow(3000, 270, 130);
+    page.items.push_back({.polygons = star, .pen = MakePtr<CGDIPen>(&black, &wide)});
+    page.AddOval({220, 20, 380, 130}, RGB(250, 220, 100)).pen = MakePtr<CGDIPen>(&black, &narrow);
+    ExpectAsDrawnDirectly(page, "dashes");
 }
 
 TEST_F(Pages, TheDeviceSaysWhatItCannotPaint) {

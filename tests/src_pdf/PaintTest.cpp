@@ -135,7 +135,6 @@ TEST_F(Paints, WideLinesRoundSmallBendsAreWhole) {
 }
 
 TEST_F(Paints, GradientsRepeatStepAndBrightenAndLinesStretch) {
-    constexpr double  dashesDrift = 0.3; // per cent
     MixedPage         shapes;
     CColourAttributes bright;
     bright.SetBrightness(60);
@@ -166,9 +165,9 @@ TEST_F(Paints, GradientsRepeatStepAndBrightenAndLinesStretch) {
                          T2DLtTranslate(style == &plain ? 100'000 : 290'000, 210'000);
     }
     Publish(shapes);
-    ExpectAs(*shapes.DrawInContext(), path, "gradients-context", dashesDrift);
+    ExpectAs(*shapes.DrawInContext(), path, "gradients-context");
     PublishTree([&](IRenderTarget& target) { shapes.Draw(target); });
-    ExpectAs(*shapes.DrawInTarget(), path, "gradients-tree", dashesDrift);
+    ExpectAs(*shapes.DrawInTarget(), path, "gradients-tree");
 }
 
 // One that is red throughout looks as plain red does.
