@@ -15,7 +15,8 @@
 namespace TovixGDI {
 namespace {
 
-constexpr size_t mostPointsToCut = 4096; // a coast of 20,000 would take a third of a second
+constexpr size_t mostPointsToCut       = 4096; // a coast of 20,000 would take a third of a second
+constexpr size_t mostPointsToCutDashes = 1024; // of double lines, which are cut to two lines that take longer
 
 // A path that crosses itself has no two sides. One that does not turns once, all the way round.
 bool CrossesItself(std::span<const CPoint> ring) {
@@ -82,6 +83,10 @@ T2DPolyPolygon GetOwnSide(const CLineStyle& style, T2DPolyPolygon rims, bool toI
     if ((turn == Turn::Clockwise) != toInner)
         rims += T2DPolyPolygon(style.GetApproxBBox(rims.GetBBox(), true));
     return rims;
+}
+
+bool HasDashesToCut(const CLineStyle& style, const T2DPolyPolygon& rims) {
+    return IsDashed(style) && rims.points.size() <= mostPointsToCutDashes;
 }
 
 // One of the two thin lines of a double line. They come back as lines without thin ones.
@@ -168,7 +173,7 @@ RimsOfShape::RimsOfShape(const CLineStyle& style, const T2DArrayPoint& points, c
     if (isDouble) {
         if (IsAligned(style) || rims.points == given) // else each rim has its own inner side
             turn = GetTurnOfEdges(rims);
-        if (turn != Turn::Unknown && IsDashed(style))
+        if (turn != Turn::Unknown && HasDashesToCut(style, rims))
             limit = GetLimitOfDashes(style, rims, resolution);
         return;
     }
@@ -204,7 +209,7 @@ void CLineStyleHelper::FindLimits() {
             turn = GetTurnOfEdges(rim);
         else
             limit.area = GetOwnSide(style, rim, GetWidthToInner(style) > 0);
-        if (turn != Turn::Unknown && IsDashed(style))
+        if (turn != Turn::Unknown && HasDashesToCut(style, rim))
             limit = GetLimitOfDashes(style, rim, resolution);
     }
     visitor->SetTurn(turn);

@@ -36,7 +36,7 @@ constexpr std::u16string_view reservedNames[] = {u"Cyan", u"Magenta", u"Yellow",
 
 constexpr size_t   mostDashes     = 8;
 constexpr unsigned manyDashesText = 453, lostSpotText = 454;
-constexpr double   clipFlatness = 10, dashFlatness = 10;
+constexpr double   clipFlatness = 10, dashFlatness = 20;
 constexpr double   mostOwnDashes = 20'000; // of one shape
 
 // Does a level or upright line lead straight on through the middle point?
