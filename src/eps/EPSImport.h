@@ -16,7 +16,8 @@ namespace TovixGDI {
 // What overprints replaces its own inks and leaves the others. A drawing has no overprinting: it holds what
 // this makes of the colours beneath, in pieces where these differ. Pictures and gradients cannot be taken
 // apart so: what should replace some of their inks is multiplied with them, and a picture in process inks
-// hides them, which the log tells.
+// hides them, which the log tells. Process inks with nothing beneath them in the file hide what the host has
+// drawn there.
 //
 // Null: nothing was drawn.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
