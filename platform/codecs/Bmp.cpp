@@ -60,6 +60,7 @@ public:
             const size_t length = NumberAt(packed, profileAt + 4);
             if (const BYTE* bytes = ByteReader(packed).Part(NumberAt(packed, profileAt), length).Take(length))
                 header.profile.assign(bytes, bytes + length);
+            lostProfile = header.profile.empty();
         }
         return true;
     }
@@ -74,8 +75,11 @@ public:
         return true;
     }
 
+    std::string GetLoss() const override { return lostProfile ? damagedPart : ""; }
+
 private:
     Bytes packed, rows;
+    bool  lostProfile = false;
 };
 
 class BmpCodec : public Codec {

@@ -58,8 +58,9 @@ std::vector<Directory::Entry> Directory::GetEntries() const {
         if (type >= std::size(typeSizes))
             continue;
         const uint64_t length = uint64_t(ToNumber(entry.subspan(4, 4))) * typeSizes[type];
-        entries.push_back({WORD(ToNumber(entry.first(2))), type, typeSizes[type],
-                           length <= 4 ? entry.subspan(8, length) : Part(ToNumber(entry.last(4)), length)});
+        const Bytes values = length <= 4 ? entry.subspan(8, length) : Part(ToNumber(entry.last(4)), length);
+        entries.push_back(
+            {WORD(ToNumber(entry.first(2))), type, typeSizes[type], values, values.size() < length});
     }
     return entries;
 }
@@ -74,10 +75,7 @@ bool Directory::IsWhole() const {
     const DWORD count = start >= headerSize ? ToNumber(Part(start, 2)) : 0;
     const Bytes entries =
         Part(uint64_t(start) + 2, count <= 256 ? count * entrySize : 0); // no picture has more
-    for (size_t at = 0; at < entries.size(); at += entrySize)
-        if (GetBytes(WORD(ToNumber(entries.subspan(at, 2)))).empty())
-            return false;
-    return !entries.empty();
+    return !entries.empty() && std::ranges::none_of(GetEntries(), &Entry::isOutside);
 }
 
 Directory Directory::Child(WORD tag) const {
@@ -89,14 +87,14 @@ Directory Directory::Child(WORD tag) const {
 Bytes Directory::GetBytes(WORD tag) const { return Find(tag).values; }
 
 std::optional<DWORD> Directory::GetWhole(WORD tag) const {
-    const auto [found, type, bytesEach, values] = Find(tag);
+    const auto [found, type, bytesEach, values, isOutside] = Find(tag);
     if (values.empty() || (type != Byte && type != Short && type != Long && type != Offset))
         return {};
     return ToNumber(values.first(bytesEach));
 }
 
 double Directory::GetReal(WORD tag) const {
-    const auto [found, type, bytesEach, values] = Find(tag);
+    const auto [found, type, bytesEach, values, isOutside] = Find(tag);
     if (values.empty() || (type != Float && type != Rational))
         return 0;
     const DWORD first = ToNumber(values.first(4));

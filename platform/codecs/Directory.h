@@ -11,7 +11,7 @@ public:
     explicit Directory(Bytes block); // the first one, which the block's header names
 
     Directory Child(WORD tag) const;
-    bool      IsWhole() const; // it lies within the block, with all its values
+    bool      IsWhole() const; // it lies within the block, with all its values of known types
 
     Bytes                GetBytes(WORD tag) const;
     std::optional<DWORD> GetWhole(WORD tag) const;
@@ -21,6 +21,7 @@ public:
         WORD  tag  = 0;
         DWORD type = 0, bytesEach = 0;
         Bytes values;
+        bool  isOutside = false;
     };
 
     std::vector<Entry> GetEntries() const;    // those of known types

@@ -80,6 +80,8 @@ public:
         return true;
     }
 
+    std::string GetLoss() const override { return tags.IsWhole() ? "" : damagedPart; }
+
     // The coding has true reductions to a quarter and a sixteenth; for other sizes jxrlib only drops pixels.
     // Its reductions of inks are off by a quarter of their range, and those of alpha need not stay opaque.
     int Reduce(int wanted) override {

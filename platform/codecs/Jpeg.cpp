@@ -90,6 +90,7 @@ public:
             return false;
         const std::unique_ptr<JOCTET, Freeing<free>> owner(profile);
         header.profile.assign(profile, profile + profileSize);
+        errors.damaged = errors.damaged || (header.profile.empty() && HasProfileMarker());
 
         header.width  = int(jpeg.image_width);
         header.height = int(jpeg.image_height);
@@ -128,7 +129,7 @@ public:
         });
     }
 
-    std::string GetLoss() const override { return errors.damaged ? "part of it is damaged" : ""; }
+    std::string GetLoss() const override { return errors.damaged ? damagedPart : ""; }
 
 private:
     // Each scan is a pass over the whole picture, and can be had for a dozen bytes. Real files have about
@@ -137,6 +138,16 @@ private:
         constexpr int mostScans = 200;
         if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > mostScans)
             Errors::Fail(jpeg);
+    }
+
+    // Parts of a profile are known by a label and numbered, and one bad byte there costs all of it.
+    bool HasProfileMarker() const {
+        constexpr std::string_view anyProfile = "acsp";
+        for (jpeg_saved_marker_ptr marker = jpeg.marker_list; marker; marker = marker->next)
+            if (marker->marker == profileMarker &&
+                !std::ranges::search(Bytes(marker->data, marker->data_length), anyProfile).empty())
+                return true;
+        return false;
     }
 
     // What follows a damaged place still decodes into something, but hardly ever ends where it should:

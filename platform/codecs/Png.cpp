@@ -28,6 +28,12 @@ constexpr int usualLevel = 6, highestLevel = 9;
 [[noreturn]] void Fail(png_structp png, png_const_charp) { png_longjmp(png, 1); }
 void              Ignore(png_structp, png_const_charp) {}
 
+// A damaged chunk that pixels can be had without, such as their transparency, is only warned of.
+void NoteDamage(png_structp png, png_const_charp warning) {
+    if (std::string_view(warning).ends_with("CRC error"))
+        *static_cast<bool*>(png_get_error_ptr(png)) = true;
+}
+
 // Only limits of our own count, and a flawed profile or remark does not cost the picture.
 void BeTolerant(png_structp png) {
     constexpr size_t largestChunk = 64 << 20;
@@ -82,6 +88,8 @@ public:
                     png_read_row(png, view.Row(y), nullptr);
         });
     }
+
+    std::string GetLoss() const override { return damaged ? damagedPart : ""; }
 
 private:
     static void Read(png_structp png, png_bytep to, size_t count) {
@@ -151,8 +159,9 @@ private:
     }
 
     Input       input;
-    png_structp png  = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Fail, Ignore);
-    png_infop   info = png_create_info_struct(png);
+    bool        damaged = false;
+    png_structp png     = png_create_read_struct(PNG_LIBPNG_VER_STRING, &damaged, Fail, NoteDamage);
+    png_infop   info    = png_create_info_struct(png);
 };
 
 class PngWriter {

@@ -180,7 +180,8 @@ public:
         }
         if (!isLoose)
             loss = DescribeLostSpots(resources);
-        ReadResources(resources, header);
+        if (!ReadResources(resources, header) && loss.empty())
+            loss = damagedPart;
         if (isLoose || mode == Lab || depth == 32) // it does not describe what they become
             header.profile.clear();
         return !reader.IsBad() && channels >= (isLoose ? 1 : colours) && channels <= mostChannels;
@@ -237,8 +238,8 @@ private:
         return true;
     }
 
-    void ReadResources(Bytes resources, Header& header) {
-        ForEachResource(resources, [&](int id, std::string_view, Bytes data) {
+    bool ReadResources(Bytes resources, Header& header) {
+        return ForEachResource(resources, [&](int id, std::string_view, Bytes data) {
             ByteReader fields(data);
             if (id == Resolution) {
                 header.xResolution = fields.BigU32() / 65536.0;

@@ -37,6 +37,9 @@ public:
     ReadPixels(const TovixPixels::View&) = 0; // of the header's layout, and of its size as reduced
 
     virtual std::string GetLoss() const { return {}; } // of a Picture
+
+protected:
+    static constexpr const char* damagedPart = "part of it is damaged";
 };
 
 constexpr double centimetresPerInch = 2.54, metresPerInch = 0.0254;

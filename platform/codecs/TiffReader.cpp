@@ -57,6 +57,8 @@ public:
         header.width  = Clamp<int>(Field<DWORD>(TIFFTAG_IMAGEWIDTH));
         header.height = Clamp<int>(Field<DWORD>(TIFFTAG_IMAGELENGTH));
         ReadSampleFormat();
+        if (HasLostPalette())
+            return false;
         ReadDescription(header);
 
         header.layout = ChooseLayout();
@@ -103,9 +105,10 @@ public:
     }
 
     std::string GetLoss() const override {
-        return samples > colourSamples + hasAlpha
-                   ? DescribeLostSpots(Directory(input.bytes).GetBytes(TIFFTAG_PHOTOSHOP))
-                   : "";
+        const Directory tags(input.bytes);
+        const auto      spots =
+            samples > colourSamples + hasAlpha ? DescribeLostSpots(tags.GetBytes(TIFFTAG_PHOTOSHOP)) : "";
+        return !spots.empty() || TIFFIsBigTIFF(tiff.get()) || tags.IsWhole() ? spots : damagedPart;
     }
 
 private:
@@ -142,6 +145,14 @@ private:
             hasAlpha      = true;
             colourSamples = 3;
         }
+    }
+
+    // libtiff takes the indices for greys then.
+    bool HasLostPalette() const {
+        const Directory tags(input.bytes);
+        return photometric != PHOTOMETRIC_PALETTE && !TIFFIsBigTIFF(tiff.get()) &&
+               tags.GetWhole(TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_PALETTE &&
+               std::ranges::count(tags.GetEntries(), TIFFTAG_COLORMAP, &Directory::Entry::tag);
     }
 
     void ReadDescription(Header& header) const {

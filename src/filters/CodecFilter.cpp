@@ -3,6 +3,7 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/File.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/colour/ColourProfile.h"
 #include "src/filters/Refusal.h"
 #include "src/filters/Registration.h"
 
@@ -75,6 +76,8 @@ bool CodecFilter::Decode(Bytes file, CBitmap& bitmap, const ImageInfo& image, ta
     std::string         loss;
     if (!TovixIMG::LoadBitmap(codec, file, &bitmap, options, &loss))
         return false;
+    if (loss.empty() && image.profile && !CColourProfile::OpenProfile(image.profile))
+        loss = "its ICC profile is damaged";
     if (!loss.empty())
         PictureRequest::TellLoss(image.name, loss);
     bitmap.SetSubSampled(options.GetHalvings() != 0);

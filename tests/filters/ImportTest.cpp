@@ -382,6 +382,28 @@ TEST_F(Import, TheLogNamesPicturesThatAreNotWhole) {
     };
     damage("middle.jpg", [](size_t i) { return i * 37 % 251; });              // it decodes, into too much
     damage("progressive.jpg", [](size_t i) { return i % 2 == 0 ? 255 : 0; }); // no code has so many ones
+    const auto change = [&](const char* name, std::string_view mark, int behind) {
+        auto       file  = shop.Get(name);
+        const auto found = std::ranges::search(file, mark);
+        ASSERT_FALSE(found.empty()) << name;
+        found.begin()[behind] ^= 1;
+        shop.Put(name, file);
+    };
+    const auto shorten = [&](const char* name) {
+        auto file = shop.Get(name);
+        file.resize(file.size() - 100);
+        shop.Put(name, file);
+    };
+    shop.Run("convert -size 30x20 xc:none -fill red -draw 'rectangle 5,5 20,15' PNG8:clear.png");
+    for (const char* const name : {"space.png", "space.jpg", "label.jpg", "space.tif"})
+        shop.Run(make + "-profile " + wideProfile + " " + name);
+    shop.Run(make + "-colors 50 -type Palette colours.tif");
+    change("clear.png", "tRNS", 4);
+    change("space.png", "iCCP", 40);
+    change("space.jpg", "acsp", 0);
+    change("label.jpg", "ICC_PROFILE", 3);
+    shorten("space.tif");
+    shorten("colours.tif"); // without them, its pixels mean nothing
     Big spots, masks;
     for (const auto& [resources, kind] : {std::pair(&spots, 2), {&masks, 0}})
         resources->Resource(1007, "", Big().Zeros(12).U8(kind).Zeros(13).U8(kind).Zeros(1));
@@ -390,13 +412,21 @@ TEST_F(Import, TheLogNamesPicturesThatAreNotWhole) {
 
     std::string log;
     Host().log = [&](std::string_view line) { log.append(line) += "|"; };
-    for (const char* name : {"whole.jpg", "middle.jpg", "progressive.jpg", "spots.psd", "masks.psd"})
+    for (const char* name : {"whole.jpg", "middle.jpg", "progressive.jpg", "spots.psd", "masks.psd",
+                             "clear.png", "space.png", "space.jpg", "label.jpg", "space.tif"})
         EXPECT_TRUE(filters.Load(shop.Name(name))) << name;
+    EXPECT_FALSE(filters.Load(shop.Name("colours.tif")));
     Host().log = nullptr;
     EXPECT_THAT(log,
                 testing::MatchesRegex(".*/middle.jpg is not imported whole: part of it is damaged[|]"
                                       ".*/progressive.jpg is not imported whole: part of it is damaged[|]"
-                                      ".*/spots.psd is not imported whole: it has spot colours .2., .*[|]"));
+                                      ".*/spots.psd is not imported whole: it has spot colours .2., .*[|]"
+                                      ".*/clear.png is not imported whole: part of it is damaged[|]"
+                                      ".*/space.png is not imported whole: part of it is damaged[|]"
+                                      ".*/space.jpg is not imported whole: its ICC profile is damaged[|]"
+                                      ".*/label.jpg is not imported whole: part of it is damaged[|]"
+                                      ".*/space.tif is not imported whole: part of it is damaged[|]"
+                                      ".*/colours.tif is not imported: it is damaged[|]"));
 }
 
 TEST_F(Import, GreysKeepTheirLevelsAndTellThem) {
