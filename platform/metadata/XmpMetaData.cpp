@@ -143,8 +143,10 @@ bool XmpMetaData::SetProperties(IClassProperty* node) {
     CString text;
     CP_LoadType(node, "Packet", text);
     packet = ToUtf8(text);
-    if (!Parsed(packet)) // the picture is worth more than its keywords
+    if (!Parsed(packet)) { // the picture is worth more than its keywords
+        node->OnReadFailed("Packet");
         packet.clear();
+    }
     return true;
 }
 

@@ -129,10 +129,11 @@ CPtr<RefRawData> CP_LoadBlob(IClassProperty* node, const char* name, bool* damag
     bool                   isDamaged = false;
     const CPtr<RefRawData> block =
         node->GetAttribute(name, value) ? node->GetSession()->ReadBlob(value.text, &isDamaged) : nullptr;
-    if (isDamaged)
-        TCTraceError(value.text[0] == memberMark
-                         ? "The document's member " + value.text.substr(1) + " is damaged"
-                         : "Bytes within the document are damaged");
+    if (value.text.starts_with(memberMark) && (isDamaged || !block))
+        TCTraceError("The document's member " + value.text.substr(1) +
+                     (isDamaged ? " is damaged" : " is missing or cannot be read"));
+    else if (isDamaged)
+        TCTraceError("Bytes within the document are damaged");
     if (damaged)
         *damaged = isDamaged;
     return damaged || !isDamaged ? block : nullptr;

@@ -105,9 +105,17 @@ void IClassProperty::OnReadFailed(IPropHandler* object) {
     const pugi::xml_node node(element);
     TCTraceError(FormatA("Cannot read an object of class \"%.80s\" as \"%.80s\"",
                          node.attribute(CLASS_TAG).value(), node.name()));
+    session->forks->NoteDamage();
     const auto* counted = dynamic_cast<const Kernel::CRefCount*>(object);
     if (!counted || counted->GetRefCount() == 0)
         delete object;
+}
+
+void IClassProperty::OnReadFailed(const char* attribute) const {
+    const pugi::xml_node node(element);
+    TCTraceError(FormatA("Cannot read \"%.80s\" as \"%.80s\" of \"%.80s\"",
+                         node.attribute(XmlName(attribute)).value(), attribute, node.name()));
+    session->forks->NoteDamage();
 }
 
 bool IClassProperty::GetSaveDefaults() const { return session->saveDefaults; }
@@ -124,6 +132,11 @@ void TCClassPropertySession::Forks::Adopt(const std::string& name, Document docu
     }
     place = std::move(document);
     elements.clear();
+}
+
+void TCClassPropertySession::Forks::NoteDamage() const {
+    if (archive)
+        archive->NoteDamage();
 }
 
 bool TCClassPropertySession::Forks::Admit(int height) {

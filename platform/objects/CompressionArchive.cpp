@@ -326,11 +326,16 @@ CPtr<RefRawData> TCCompressionArchive::Extract(const char* name, bool* damaged) 
         return nullptr;
     const CPtr<RefRawData> block = members->Get(name, damaged);
     if (damaged && (*damaged || !block))
-        members->hasDamage = true;
+        NoteDamage();
     return block;
 }
 
 bool TCCompressionArchive::HasDamage() const { return members && members->hasDamage; }
+
+void TCCompressionArchive::NoteDamage() {
+    if (members)
+        members->hasDamage = true;
+}
 
 CPtr<RefRawData> TCCompressionArchive::ExtractHead(const char* name, size_t most) {
     if (!members || !name)

@@ -51,6 +51,7 @@ struct TCClassPropertySession::Forks {
     size_t cuts = 0;
     bool   Admit(int height);
 
+    void           NoteDamage() const;
     Blob           ReadBlob(const std::string& value, TCCloakroom*);
     void           Adopt(const std::string& name, Document);
     void           DropUnnamed();

@@ -161,6 +161,8 @@ CPtr<CBitmap> GetImageProperty(const IClassProperty* node, const char* name, int
     CP_LoadType(image, "bitDepth", bitsPerPixel);
     const CPtr<CBitmap> bitmap =
         AtDepth(codecs.Load({file->GetData(), file->GetSize()}, format, subsampling), bitsPerPixel);
+    if (!bitmap)
+        image->OnReadFailed("Image");
 
     bool streamed = false;
     if (bitmap && CP_LoadType(image, "Streamed", streamed) && streamed) {

@@ -87,6 +87,8 @@ template <auto open>
 bool LoadMetafile(IClassProperty* node, const char* key, decltype(open({}))& handle) {
     const auto bytes = CP_LoadBlob(node, key);
     handle           = bytes ? open({bytes->GetData(), bytes->GetData() + bytes->GetSize()}) : nullptr;
+    if (bytes && !handle)
+        node->OnReadFailed(key);
     return true;
 }
 

@@ -42,7 +42,7 @@ bool AddThumbnail(const TMetaFile& document, TCCompressionArchive& archive) {
     return file && archive.AddFile(thumbnailName, file->GetData(), file->GetSize());
 }
 
-std::unique_ptr<TMetaFile> Read(CFile* file, bool onlyDocuments) try {
+std::unique_ptr<TMetaFile> Read(CFile* file) try {
     TCCompressionArchive archive;
     if (!file || !archive.OpenArchive(file))
         return nullptr;
@@ -54,7 +54,7 @@ std::unique_ptr<TMetaFile> Read(CFile* file, bool onlyDocuments) try {
         return nullptr;
     IClassProperty* tree     = session->GetFork(documentFork, true);
     auto            document = std::make_unique<TMetaFile>(true);
-    if ((onlyDocuments && !tree->ContainsAttribute("Bounds")) || !document->SetProperties(tree))
+    if (!document->SetProperties(tree))
         return nullptr;
     if (IClassProperty* fork = session->GetFork(metadataFork, false)) {
         ImageMetaData::XmpMetaData metadata;
@@ -62,14 +62,10 @@ std::unique_ptr<TMetaFile> Read(CFile* file, bool onlyDocuments) try {
         document->SetMetadata(&metadata);
     }
     document->SetDataSize(DWORD(file->GetLength()));
+    document->SetDamage(archive.HasDamage());
     return document;
 } catch (const CException&) {
     return nullptr;
-}
-
-std::unique_ptr<TMetaFile> Read(const CString& path, bool onlyDocuments) {
-    CFile file;
-    return file.Open(path, CFile::modeRead | CFile::shareDenyWrite) ? Read(&file, onlyDocuments) : nullptr;
 }
 
 struct Drawn {
@@ -170,8 +166,12 @@ const char16_t* GetTMetafileClipboardName() { return u"Tovix Metafile"; }
 
 // ---- Reading
 
-std::unique_ptr<TMetaFile> ImportMetafile(CFile* file) { return Read(file, false); }
-std::unique_ptr<TMetaFile> ImportMetafile(const CString& path) { return Read(path, false); }
+std::unique_ptr<TMetaFile> ImportMetafile(CFile* file) { return Read(file); }
+
+std::unique_ptr<TMetaFile> ImportMetafile(const CString& path) {
+    CFile file;
+    return file.Open(path, CFile::modeRead | CFile::shareDenyWrite) ? Read(&file) : nullptr;
+}
 
 std::unique_ptr<TMetaFile> ImportMetafileHead(const CString& path) {
     constexpr size_t     most = 64 << 10;
@@ -201,10 +201,13 @@ std::unique_ptr<ImageMetaData::XmpMetaData> TMFGetMetaData(const CString& path) 
 }
 
 bool TMFSetMetaData(const CString& path, const ImageMetaData::XmpMetaData* metadata) {
-    const auto document = Read(path, true);
-    if (document)
-        document->SetMetadata(metadata);
-    return ExportMetafile(document.get(), path);
+    const ImageMetaData::XmpMetaData none;
+    TCCompressionArchive             archive;
+    const auto                       session = TCClassPropertySession::Create();
+    session->SetMarshall(&archive);
+    return ImportMetafileHead(path) && archive.OpenArchive(path) &&
+           (metadata ? *metadata : none).GetProperties(session->GetFork(metadataFork, true)) &&
+           session->XMLSaveAllUsedForksToArchive() > 0 && archive.SaveArchive(path);
 }
 
 // ---- Bitmaps

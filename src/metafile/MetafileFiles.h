@@ -19,7 +19,8 @@ bool ExportMetafile(const TMetaFile*, const CString& path);
 bool ExportMetafile(const TMetaFile*, Kernel::CPtr<Kernel::RefRawData>&);
 bool ExportMetafile(const TMetaFile*, STGMEDIUM*); // as a block of global memory
 
-// Any zip is read; one without a document gives an empty picture.
+// Any zip is read; one without a document gives an empty picture. What was lost on the way the log tells, and
+// HasDamage of the answer.
 std::unique_ptr<TMetaFile> ImportMetafile(CFile*);
 std::unique_ptr<TMetaFile> ImportMetafile(const CString& path);
 std::unique_ptr<TMetaFile> ImportMetafile(std::span<const BYTE>);
@@ -50,7 +51,7 @@ Kernel::CPtr<CBitmap> PlayTMetaFileToBitmap(const TMetaFile*, const CSize&, Kern
 
 void ScaleSizeToFit(CSize&, const CSize& box, bool enlarge);
 
-// Setting writes the whole file anew, and refuses a zip that holds no document.
+// Setting leaves all else in the file as it is, and refuses a zip that holds no document.
 std::unique_ptr<ImageMetaData::XmpMetaData> TMFGetMetaData(const CString& path);
 bool TMFSetMetaData(const CString& path, const ImageMetaData::XmpMetaData*);
 

@@ -10,14 +10,17 @@ namespace TovixGDI {
 TOVIX_CLASS_IMPL(TMetaFile, nullptr, 1)
 
 TMetaFile::TMetaFile(const TMetaFile& other)
-    : IPropHandler(), TCObject(), root(other.root), flag(other.flag), colourOrder(other.colourOrder),
-      dpi(other.dpi), dataSize(other.dataSize.load()) {
+    : IPropHandler(), TCObject(), root(other.root), flag(other.flag), damaged(other.damaged),
+      colourOrder(other.colourOrder), dpi(other.dpi), dataSize(other.dataSize.load()) {
     SetMetadata(other.GetMetadata());
 }
 
 std::unique_ptr<TMetaFile> TMetaFile::Clone() const {
     Kernel::CPtr<Kernel::RefRawData> file;
-    return ExportMetafile(this, file) ? ImportMetafile(file->GetBytes()) : nullptr;
+    auto copy = ExportMetafile(this, file) ? ImportMetafile(file->GetBytes()) : nullptr;
+    if (copy)
+        copy->SetDamage(copy->HasDamage() || damaged);
+    return copy;
 }
 
 void TMetaFile::SetMetadata(const ImageMetaData::XmpMetaData* given) {

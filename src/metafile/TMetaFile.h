@@ -52,6 +52,11 @@ public:
     DWORD GetDataSize() const;
     void  SetDataSize(DWORD bytes) { dataSize = bytes; }
 
+    // Had the file that it was read from lost something, or did it hold what this version does not know? It
+    // is missing here, so ask before you save over that file.
+    bool HasDamage() const { return damaged; }
+    void SetDamage(bool lost) { damaged = lost; }
+
     void SetMetadata(const ImageMetaData::XmpMetaData*); // keeps a copy; null: none
     const ImageMetaData::XmpMetaData* GetMetadata() const { return metadata.get(); }
 
@@ -67,7 +72,7 @@ private:
     T2DLtGeneral GetPlacement(const CRect& destination) const;
 
     TMRTransform                                root;
-    bool                                        flag;
+    bool                                        flag, damaged = false;
     Kernel::ColourOrder::Type                   colourOrder = Kernel::ColourOrder::Bgr;
     CSize                                       dpi{96, 96};
     BitmapList                                  bitmaps;

@@ -567,6 +567,52 @@ TEST(OwnMetafile, SchemeColoursOlderListsAndUnknownRecordsAreRead) {
     EXPECT_EQ(std::pair(page.At(90, 90), page.At(270, 90)), std::pair(blue, white));
 }
 
+TEST(OwnMetafile, WhatItsFileHasLostIsTold) {
+    CPtr<Kernel::RefRawData> file;
+    ASSERT_TRUE(ExportMetafile(Recorded([](CRenderContext& on) { DrawScene(on); }).get(), file));
+    CMemFile             in(file->GetData(), file->GetSize());
+    TCCompressionArchive archive;
+    ASSERT_TRUE(archive.OpenArchive(&in));
+    const auto        tree = archive.Extract("document");
+    const std::string sound(reinterpret_cast<const char*>(tree->GetData()), tree->GetSize());
+
+    const test::TempFolder     folder;
+    ImageMetaData::XmpMetaData metadata;
+    metadata.SetTags({u"lake"});
+    std::string log;
+    Host().log = [&](std::string_view line) { log = line; };
+    for (const auto& [from, to, told] :
+         {std::tuple("<", "<", ""),
+          {"@data/1.png", "@data/99.png", "The document's member data/99.png is missing or cannot be read"},
+          {"@data/1.png", "@document", "Cannot read \"@document\" as \"Image\""},
+          {"CFillLinear", "CFillHologram", "Cannot read an object of class \"CFillHologram\" as \"fill\""},
+          {"rgb=\"", "rgb=\"z", "Cannot read \"z"}}) {
+        SCOPED_TRACE(to);
+        std::string xml = sound;
+        ASSERT_NE(xml.find(from), xml.npos);
+        xml.replace(xml.find(from), std::strlen(from), to);
+        log.clear();
+        const std::vector<BYTE> bytes =
+            Zip("document", {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, file->GetBytes());
+        const auto document = ImportMetafile(bytes);
+        ASSERT_TRUE(document);
+        EXPECT_THAT(log, testing::StartsWith(told));
+        EXPECT_EQ(log.empty(), !*told);
+        EXPECT_EQ(document->HasDamage(), *told != 0);
+        EXPECT_EQ(document->Clone()->HasDamage(), *told != 0);
+
+        test::WriteFile(folder.Path("a.tmf"), bytes);
+        ASSERT_TRUE(TMFSetMetaData(folder.Name("a.tmf"), &metadata));
+        EXPECT_EQ(TMFGetMetaData(folder.Name("a.tmf"))->GetTags(), metadata.GetTags());
+        CMemFile             original(bytes.data(), bytes.size());
+        TCCompressionArchive before, after;
+        ASSERT_TRUE(before.OpenArchive(&original) && after.OpenArchive(folder.Name("a.tmf")));
+        for (const std::string& name : before.GetFileNames())
+            EXPECT_TRUE(*before.Extract(name.c_str()) == *after.Extract(name.c_str())) << name;
+    }
+    Host().log = nullptr;
+}
+
 TEST(OwnMetafile, SharedAttributesAreRemappedOnceAndNeverChangedByPlaying) {
     const auto  document = Recorded([](CRenderContext& on) {
         for (const int left : {0, 36000})

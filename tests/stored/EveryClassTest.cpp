@@ -123,7 +123,11 @@ Object ThroughContainer(const IPropHandler& object) {
     EXPECT_TRUE(SaveAsXMLToArchive(*writing, out) && out.CloseArchive());
     file.Seek(0, SEEK_SET);
     reading->SetMarshall(&in);
-    return in.OpenArchive(&file) && reading->XMLLoadAllForksFromArchive() ? Read(*reading) : nullptr;
+    if (!in.OpenArchive(&file) || !reading->XMLLoadAllForksFromArchive())
+        return nullptr;
+    Object read = Read(*reading);
+    EXPECT_FALSE(in.HasDamage());
+    return read;
 }
 
 // Null: nothing of the class stands there but its name.
