@@ -282,6 +282,21 @@ DWORD CBitmap::GetChecksum() const {
     return ~crc;
 }
 
+// All pictures of a container share the block.
+void CBitmap::SaveProfile(IClassProperty* node) const {
+    const auto bytes = TovixICM::Bytes(profile);
+    if (!bytes.empty())
+        CP_SaveBlob(node, "Profile", Kernel::MakePtr<Kernel::RefRawData>(bytes.data(), bytes.size()).get(),
+                    "icc");
+}
+
+void CBitmap::LoadProfile(IClassProperty* node) {
+    const auto bytes = CP_LoadBlob(node, "Profile");
+    profile = bytes ? TovixICM::OpenMemory({bytes->GetBytes().begin(), bytes->GetBytes().end()}) : nullptr;
+    if (bytes && !profile)
+        node->OnReadFailed("Profile");
+}
+
 bool CBitmap::GetProperties(IClassProperty* node) const {
     CP_SaveTypeDefault(node, "Format", containerFormat);
     return true;

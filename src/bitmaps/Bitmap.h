@@ -202,6 +202,9 @@ protected:
     void Adopt(HBITMAP, Order);
     void CopyDescription(const CBitmap&); // what the copy constructor copies
 
+    void SaveProfile(IClassProperty*) const;
+    void LoadProfile(IClassProperty*);
+
     virtual TovixPixels::Layout ChooseLayout(int bitsPerPixel,
                                              Order) const; // of the store, as a device sees it
 

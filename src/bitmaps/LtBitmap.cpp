@@ -242,6 +242,7 @@ bool CLtBitmap::TakeDecoded(const CBitmap* decoded) {
         SetTransparent(decoded->HasAlphaChannel());
     SetResolution(decoded->GetXResolution(), decoded->GetYResolution());
     SetContainerFormat(decoded->GetContainerFormat());
+    SetProfile(decoded->GetProfile());
     return true;
 }
 
@@ -350,6 +351,7 @@ bool CLtBitmap::GetProperties(IClassProperty* node) const {
     const GUID lossless = IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png;
     const GUID own      = GetContainerFormat();
     const bool usable   = own && (own != ContainerFormat::Png || own == lossless) && KeepsShades(*this, own);
+    SaveProfile(node);
     return (usable && AddImageProperty(node, "image", *this, own, compression)) ||
            TC_VERIFY(AddImageProperty(node, "image", *this, lossless, DefaultCompression));
 }
@@ -357,7 +359,10 @@ bool CLtBitmap::GetProperties(IClassProperty* node) const {
 bool CLtBitmap::SetProperties(IClassProperty* node) {
     if (!node->GetChild("image")) // an empty one was written
         return !IsValid();
-    return TakeDecoded(GetImageProperty(node, "image").get());
+    if (!TakeDecoded(GetImageProperty(node, "image").get()))
+        return false;
+    LoadProfile(node);
+    return true;
 }
 
 } // namespace TovixGDI

@@ -151,6 +151,7 @@ bool CMemoryBitmap::GetProperties(IClassProperty* node) const {
     CP_SaveType(node, "BitmapBitsPerPixel", GetBitsPerPixel());
     CP_SaveEnum(node, "ColourOrder", GetColourOrder(), Bgr);
     CP_SaveBlob(node, "Bits", Compress(*this).get(), "");
+    SaveProfile(node);
     return true;
 }
 
@@ -162,6 +163,7 @@ bool CMemoryBitmap::SetProperties(IClassProperty* node) {
     CP_LoadTypeDefault(node, "Height", height);
     CP_LoadTypeDefault(node, "BitmapBitsPerPixel", depth);
     CP_LoadEnum(node, "ColourOrder", order, Bgr);
+    LoadProfile(node);
 
     const auto packed = CP_LoadBlob(node, "Bits");
     return packed &&

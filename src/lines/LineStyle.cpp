@@ -36,7 +36,8 @@ bool SaveLineEnd(IClassProperty* node, const char* key, const LineEnd::Type& end
 }
 
 bool LoadLineEnd(IClassProperty* node, const char* key, LineEnd::Type& end) {
-    if (int number = 0; CP_LoadType(node, key, number) && number == LineEnd::halfArrow)
+    CVariant stored; // most have a name
+    if (int number = 0; node->GetAttribute(key, stored) && stored.To(number) && number == LineEnd::halfArrow)
         end = LineEnd::halfArrow;
     else
         CP_LoadTypeDefault(node, key, end);

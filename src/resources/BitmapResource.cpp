@@ -207,6 +207,8 @@ void BitmapResource::Adopt(const Bitmap& picture, bool stow) {
     SetFormat(picture->GetContainerFormat());
     if (const auto* const inks = dynamic_cast<const CCMYKBitmap*>(picture.get()))
         invertCmykJpegs = inks->IsInvertJpegs();
+    if (picture->GetProfile()) // not that of the pixels before
+        profile = nullptr;
     delayLoad = streamed = converted = false;
     allocated = embedded = true;
     CacheVitalInfo(nullptr, picture.get());

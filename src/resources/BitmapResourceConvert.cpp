@@ -15,13 +15,14 @@ namespace TovixGDI {
 using Bitmap  = BitmapResource::Bitmap;
 using RawData = DocResource::RawData;
 
-// Colours that are not converted keep their file's profile.
+// Colours that are not converted keep their file's profile. A picture without a file knows its own.
 BitmapResource::FullPicture BitmapResource::Describe(const Bitmap& picture, bool isConverted) const {
-    ImageInfo image;
-    if (picture && !isConverted && !profile)
+    ImageInfo  image;
+    const bool knowsOwn = picture && (isConverted || IsOnlyCopy());
+    if (picture && !knowsOwn && !profile)
         Probe(image);
     return {picture, isConverted,
-            picture && isConverted ? CColourProfile::GetProfile(picture->GetProfile()) : image.profile};
+            knowsOwn ? CColourProfile::GetProfile(picture->GetProfile()) : image.profile};
 }
 
 BitmapResource::FullPicture BitmapResource::GetFullPicture() const {

@@ -114,7 +114,7 @@ bool BitmapResource::KeepFile(const Source& source, const tagImportInfo& info) {
                                      : Kernel::RefRawData::Load(fileName);
     if (CanKeepFile(format))
         return SetResourceData(file);
-    FullPicture full{bitmap, converted};
+    FullPicture full = Describe(bitmap, converted);
     if (bitmap->IsSubSampled()) {
         tagImportInfo whole = info;
         whole.SetSubsamplingIndex(0);
@@ -205,7 +205,7 @@ bool BitmapResource::IsOnlyCopy() const {
 }
 
 bool BitmapResource::KeepOnlyCopy() {
-    return !IsOnlyCopy() || Stow({bitmap, converted}, bitmap->GetContainerFormat(), nullptr);
+    return !IsOnlyCopy() || Stow(GetFullPicture(), bitmap->GetContainerFormat(), nullptr);
 }
 
 void BitmapResource::ReleasePixels(int newLevel) {

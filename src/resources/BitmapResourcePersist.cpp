@@ -29,7 +29,9 @@ bool BitmapResource::GetProperties(IClassProperty* node) const {
     const TCRecursiveLock lock(loadLock);
 
     // Pixels that are written here have rotation and colour conversion in them.
-    const bool fromPixels = IsOnlyCopy(), colourless = fromPixels && converted;
+    const bool        fromPixels = IsOnlyCopy();
+    const FullPicture full       = fromPixels ? GetFullPicture() : FullPicture();
+    const bool        colourless = fromPixels && converted && !full.ownProfile;
     CP_SaveTypeDefault(node, "isInvertCmykJpegs", invertCmykJpegs, true);
     CP_SaveTypeDefault(node, "IgnoreICCProfile", ignoreProfile || colourless);
     CP_SaveObject(node, "ImportInfo", filterSettings);
@@ -38,7 +40,7 @@ bool BitmapResource::GetProperties(IClassProperty* node) const {
     CP_SaveType(node, "OriginalRes", node->GetSession()->streaming ? GetOriginalRes() : originalRes);
     CP_SaveTypeDefault(node, "ImageType", imageType);
     CP_SaveTypeDefault(node, "ColourOrder", int(colourOrder), unknownOrder);
-    CP_SaveObject(node, "ICCProfile", colourless ? nullptr : profile);
+    CP_SaveObject(node, "ICCProfile", fromPixels && converted ? nullptr : profile);
     if (rotation && !fromPixels)
         CP_SaveType(node, "OverrideRotation", int(*rotation));
     if (!node->GetSession()->streaming)
@@ -55,7 +57,7 @@ bool BitmapResource::GetProperties(IClassProperty* node) const {
     if (!fromPixels || node->ContainsAttribute("Data"))
         return true;
     GUID          written = ChooseFormat(*bitmap, bitmap->GetContainerFormat());
-    const RawData file    = EncodeExactly(*bitmap, written);
+    const RawData file    = EncodeExactly(*bitmap, written, full.ownProfile);
     CP_SaveType(node, "Format", written);
     CP_SaveBlob(node, "Data", file.get(), ToUtf8(GetFormatExtension(written)).c_str());
     return file != nullptr;
@@ -141,7 +143,8 @@ BitmapResource::ArchivedFile BitmapResource::GetArchivedFile() const {
         return {GetArchivedBytes(), format, embedded && ignoreProfile,
                 BYTE(turn | ignoreProfile * IgnoresProfile | streamed * IsReduced)};
     }
-    ArchivedFile file{nullptr, ChooseFormat(*full.bitmap, FormatId::Png), isOnlyCopy || ignoreProfile};
+    ArchivedFile file{nullptr, ChooseFormat(*full.bitmap, FormatId::Png),
+                      (isOnlyCopy && !full.ownProfile) || ignoreProfile};
     file.bytes = EncodeExactly(*full.bitmap, file.format, profile ? profile->GetData() : full.ownProfile);
     if (!file.bytes)
         AfxThrowArchiveException(CArchiveException::genericException, fileName);

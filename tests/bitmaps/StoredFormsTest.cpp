@@ -39,7 +39,9 @@ TEST(StoredBitmaps, MemoryBitmapsOfEveryLayoutReadBackEqual) {
         EXPECT_TRUE(*Load<CBitmap>(Store(*bitmap)) == *bitmap);
 
         const CPtr<CBitmap> read = bitmap->CreateInstance();
+        bitmap->SetProfile(TovixICM::Srgb());
         ASSERT_TRUE(FromXml(*read, ToXml(*bitmap)));
+        EXPECT_TRUE(TovixICM::HaveSameBytes(read->GetProfile(), TovixICM::Srgb()));
         if (inks)
             inks->ConvertTo40BPP(); // as reading a property tree does
         EXPECT_TRUE(*read == *bitmap);
@@ -93,7 +95,9 @@ TEST(StoredBitmaps, MainBitmapsTravelAsPictureFiles) {
             SCOPED_TRACE(name);
             EXPECT_TRUE(*Load<CLtBitmap>(Store(*bitmap)) == *bitmap);
             CLtBitmap read;
+            bitmap->SetProfile(TovixICM::Srgb());
             ASSERT_TRUE(FromXml(read, ToXml(*bitmap)));
+            EXPECT_TRUE(TovixICM::HaveSameBytes(read.GetProfile(), TovixICM::Srgb()));
             EXPECT_TRUE(read == *bitmap);
             EXPECT_EQ(codecs.requests.back().first,
                       bitmap->IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png);

@@ -2,6 +2,7 @@
 #include "TovixGDI/Colours.h"
 #include "TovixGDI/Devices.h"
 #include "TovixGDI/Fills.h"
+#include "TovixGDI/Host.h"
 #include "TovixGDI/Meshes.h"
 #include "TovixGDI/Metafiles.h"
 #include "TovixGDI/RenderTargets.h"
@@ -580,7 +581,7 @@ TEST(OwnMetafile, WhatItsFileHasLostIsTold) {
     ImageMetaData::XmpMetaData metadata;
     metadata.SetTags({u"lake"});
     std::string log;
-    Host().log = [&](std::string_view line) { log = line; };
+    Host().log = [&](std::string_view line) { log += line; };
     for (const auto& [from, to, told] :
          {std::tuple("<", "<", ""),
           {"@data/1.png", "@data/99.png", "The document's member data/99.png is missing or cannot be read"},
@@ -590,7 +591,7 @@ TEST(OwnMetafile, WhatItsFileHasLostIsTold) {
         SCOPED_TRACE(to);
         std::string xml = sound;
         ASSERT_NE(xml.find(from), xml.npos);
-        xml.replace(xml.find(from), std::strlen(from), to);
+        xml.replace(xml.find(from), std::string_view(from).size(), to);
         log.clear();
         const std::vector<BYTE> bytes =
             Zip("document", {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, file->GetBytes());

@@ -75,6 +75,11 @@ TEST_F(Colours, StayThroughEveryChangeOfAPicture) {
              picture.Unload();
              return true;
          })},
+        {"given back", Changed([](auto& picture) {
+             picture.Attach(picture.GetBitmap(true).get(), true);
+             picture.Unload();
+             return true;
+         })},
         {"pasted",
          [&](const Resource& picture) {
              const auto pasted = MakePtr<BitmapResource>(&document);

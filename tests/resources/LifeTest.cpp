@@ -6,6 +6,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Dib.h"
 #include "src/bitmaps/MemoryBitmap.h"
+#include "src/colour/ColourProfile.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Profiles.h"
 #include "tests/support/Studio.h"
@@ -136,15 +137,21 @@ TEST_F(Life, APastedPictureLosesNothing) {
           make(MakePtr<CCMYKBitmap>(), 40, Cmyk, Layout::Cmyka40), CPtr<CBitmap>(photo)}) {
         SCOPED_TRACE(FormatA("%s of %d bits", bitmap->GetRuntimeClassName(), bitmap->GetBitsPerPixel()));
         const std::vector<BYTE> pixels = PixelsOf(*bitmap);
+        bitmap->SetProfile(
+            CColourProfile::OpenProfile(FromUtf8(bitmap->IsCMYK() ? pressProfile : wideProfile)));
+        const auto check = [&](const BitmapResource& read) {
+            EXPECT_EQ(PixelsOf(*read.GetBitmap(true)), pixels);
+            EXPECT_TRUE(TovixICM::HaveSameBytes(read.GetBitmap(true)->GetProfile(), bitmap->GetProfile()));
+        };
         for (const bool stow : {true, false}) {
             const auto picture = MakePtr<BitmapResource>();
             picture->Attach(bitmap.get(), stow);
             const auto archived =
                 Unarchive<BitmapResource>(Archived([&](CArchive& out) { out.WriteObject(picture.get()); }));
-            for (const Resource& read : {Reopened(picture), archived})
-                EXPECT_EQ(PixelsOf(*read->GetBitmap(true)), pixels);
+            check(*Reopened(picture));
+            check(*archived);
             picture->Unload();
-            EXPECT_EQ(PixelsOf(*picture->GetBitmap(true)), pixels);
+            check(*picture);
         }
     }
     FilterManager::SetAllow16bps(allowed);

@@ -126,7 +126,8 @@ Object ThroughContainer(const IPropHandler& object) {
     if (!in.OpenArchive(&file) || !reading->XMLLoadAllForksFromArchive())
         return nullptr;
     Object read = Read(*reading);
-    EXPECT_FALSE(in.HasDamage());
+    const bool hidesColour = dynamic_cast<const CColourIntPair*>(&object); // their classes share a place
+    EXPECT_EQ(in.HasDamage(), hidesColour);
     return read;
 }
 
