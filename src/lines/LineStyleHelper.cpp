@@ -89,6 +89,18 @@ bool HasDashesToCut(const CLineStyle& style, const T2DPolyPolygon& rims) {
     return IsDashed(style) && rims.points.size() <= mostPointsToCutDashes;
 }
 
+// What a path goes round that crosses itself, such as a star drawn in one stroke. Empty if it also goes round
+// something the other way, since there its inner side is outside.
+T2DPolyPolygon GetWoundShape(const T2DPolyPolygon& rim, bool clockwise) {
+    if (rim.counts.size() != 1 || rim.points.size() > mostPointsToCut ||
+        T2DShapeMan::RunsClockwise(rim) != clockwise)
+        return {};
+    const T2DPolyPolygon otherWay = T2DShapeMan::GetMovedShape(rim, !clockwise);
+    const double         least    = std::abs(T2DShapeMan::GetWoundArea(rim)) / 1000;
+    return std::abs(T2DShapeMan::GetWoundArea(otherWay)) > least ? T2DPolyPolygon()
+                                                                 : T2DShapeMan::GetMovedShape(rim, clockwise);
+}
+
 // One of the two thin lines of a double line. They come back as lines without thin ones.
 class ThinLine final : public COutlineLineVisitor {
 public:
@@ -207,8 +219,8 @@ void CLineStyleHelper::FindLimits() {
         const T2DArrayPoint rim(path.data(), int(path.size()));
         if (IsDouble(style))
             turn = GetTurnOfEdges(rim);
-        else
-            limit.area = GetOwnSide(style, rim, GetWidthToInner(style) > 0);
+        else if (limit.area = GetOwnSide(style, rim, GetWidthToInner(style) > 0); limit.area.IsEmpty())
+            limit.area = GetWoundShape(rim, GetWidthToInner(style) > 0);
         if (turn != Turn::Unknown && HasDashesToCut(style, rim))
             limit = GetLimitOfDashes(style, rim, resolution);
     }

@@ -1,4 +1,6 @@
+#include "platform/geometry/Clip.h"
 #include "platform/geometry/Line.h"
+#include "platform/geometry/MovedRims.h"
 #include "platform/geometry/Winding.h"
 #include "tests/lines/LineTools.h"
 
@@ -204,6 +206,24 @@ TEST(Stroker, GivesTheEdgesOfCapsJoinsAndAlignments) {
         EXPECT_EQ(got.outer, expected.outer) << expected.what;
         EXPECT_EQ(got.calls, "SCF") << expected.what;
     }
+}
+
+TEST(Stroker, DashesStayWithinAStarDrawnInOneStroke) {
+    const Points corners = {
+        {50'000, 5'000}, {76'000, 86'000}, {7'000, 36'000}, {93'000, 36'000}, {24'000, 86'000}};
+    const T2DArrayPoint star(corners.data(), int(corners.size()));
+    CLineStyleDashed    style(4000, 200, 100);
+    style.SetAlignInner();
+    COutlineLineVisitor line;
+    style.Generate(star, true, &line, 0);
+
+    const CRect    page(0, 0, 100'000, 100'000);
+    T2DPolyPolygon outside, spilt;
+    T2DShapeMan::Intersect(star, T2DFill::Winding, page, T2DFill::EvenOdd, &outside);
+    outside += T2DPolyPolygon(page);
+    T2DShapeMan::Intersect(line.GetOutline(), T2DFill::Winding, outside, T2DFill::EvenOdd, &spilt);
+    EXPECT_GT(std::abs(T2DShapeMan::GetWoundArea(line.GetOutline())), 1e8);
+    EXPECT_LT(std::abs(T2DShapeMan::GetWoundArea(spilt)), 1e5);
 }
 
 TEST(Stroker, JoinsTheFirstCornerOfAClosedPathWhetherItIsRepeatedOrNot) {
