@@ -189,6 +189,12 @@ CPtr<CLineStyle> RandomPaint::MakeLineStyle() {
         style->SetAlignInner();
     else if (side == "outer")
         style->SetAlignOuter();
+    if (Has("slanting ends", 12)) {
+        CLineStyle::Taper pulls;
+        for (double& pull : pulls)
+            pull = Between(0, 12) * point;
+        style->SetTaper(pulls.data());
+    }
     style->SetDrawnBeforeFill(Has("line first", 15));
     return style;
 }
