@@ -125,7 +125,7 @@ Object ThroughContainer(const IPropHandler& object) {
     reading->SetMarshall(&in);
     if (!in.OpenArchive(&file) || !reading->XMLLoadAllForksFromArchive())
         return nullptr;
-    Object read = Read(*reading);
+    Object     read        = Read(*reading);
     const bool hidesColour = dynamic_cast<const CColourIntPair*>(&object); // their classes share a place
     EXPECT_EQ(in.HasDamage(), hidesColour);
     return read;
