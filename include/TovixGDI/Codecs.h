@@ -14,3 +14,4 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/PhotoshopResources.h"
 #include "platform/codecs/Reader.h"
+#include "src/bitmaps/LtBitmap.h"

@@ -2,6 +2,7 @@
 
 // A document's linked and embedded pictures, and the import that makes them
 #include "platform/metadata/XmpMetaData.h"
+#include "platform/objects/Archive.h"
 #include "platform/objects/CompressionArchive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/filters/FilterManager.h"

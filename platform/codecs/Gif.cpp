@@ -46,8 +46,12 @@ public:
     bool ReadHeader(Header& header) override {
         if (!gif || NextFrame() != Found::Frame)
             return false;
-        header.width            = std::max(gif->SWidth, Place().right);
-        header.height           = std::max(gif->SHeight, Place().bottom);
+        header.width  = std::max(gif->SWidth, Place().right);
+        header.height = std::max(gif->SHeight, Place().bottom);
+        if (LeavesHoles()) {
+            header.layout = Layout::Bgr32;
+            return true;
+        }
         header.layout           = Layout::Pal8;
         header.palette          = palette;
         header.transparentIndex = control.TransparentColor;
@@ -56,9 +60,12 @@ public:
 
     bool ReadPixels(const View& view) override {
         const CRect place = Place();
-        const int   empty = control.TransparentColor >= 0 ? control.TransparentColor : gif->SBackGroundColor;
+        if (LeavesHoles()) {
+            const View screen = NewPixels({Layout::Rgb32, view.width, view.height});
+            return !screen.IsEmpty() && Paint(screen) && Kernel::CopyPixels(view, screen);
+        }
         for (int y = 0; y < view.height && place != CRect(0, 0, view.width, view.height); ++y)
-            std::memset(view.Row(y), empty, view.width);
+            std::memset(view.Row(y), control.TransparentColor, view.width);
         return ForStoredRows(place.Height(), gif->Image.Interlace, [&](int y) {
             return DGifGetLine(gif, view.Row(place.top + y) + place.left, place.Width()) == GIF_OK;
         });
@@ -103,6 +110,13 @@ public:
     int Delay() const { return control.DelayTime * 10; }
 
 private:
+    // The screen is clear where nothing is painted, as browsers have it, and no entry of the palette says so.
+    bool LeavesHoles() const {
+        return control.TransparentColor < 0 &&
+               !(Place().left == 0 && Place().top == 0 && Place().right >= gif->SWidth &&
+                 Place().bottom >= gif->SHeight);
+    }
+
     static int Read(GifFileType* gif, GifByteType* to, int count) {
         return int(static_cast<Input*>(gif->UserData)->Read(to, count));
     }

@@ -19,6 +19,15 @@ namespace {
 // What a file may hold unpacked. One that holds more has its members stored as they are, and so is as long.
 constexpr uint64_t largestPacked = 4ull << 30, mostTimesItsLength = 8;
 
+// Its forks are trees, whose elements take many times their bytes in memory, so they have a limit of their
+// own.
+constexpr uint64_t largestPackedForks = 64ull << 20, forksMostTimesItsLength = 64;
+
+uint64_t MostUnpacked(uint64_t length, bool forks) {
+    return forks ? std::max(largestPackedForks, forksMostTimesItsLength * length)
+                 : std::max(largestPacked, mostTimesItsLength * length);
+}
+
 using Zip    = std::unique_ptr<zip_t, Freeing<zip_discard>>;
 using Source = std::unique_ptr<zip_source_t, Freeing<zip_source_free>>;
 using Member = std::unique_ptr<zip_file_t, Freeing<zip_fclose>>;
@@ -47,7 +56,9 @@ private:
         auto& self = *static_cast<FileSource*>(source);
         try {
             return self.Do(data, length, command);
-        } catch (const std::exception&) {
+        } catch (const std::exception& error) {
+            if (self.writing)
+                TellUnsaved(error);
             zip_error_set(&self.error, self.writing ? ZIP_ER_WRITE : ZIP_ER_READ, EIO);
             return -1;
         }
@@ -130,7 +141,7 @@ struct TCCompressionArchive::Members {
     std::unique_ptr<CFile>    opened;
     std::optional<FileSource> source;
     Zip                       zip;
-    uint64_t                  length = 0, unpacked = 0;
+    uint64_t                  length = 0, unpacked[2] = {}; // of blocks, of forks
     bool                      hasDamage = false;
     std::set<zip_uint64_t>
         known; // members that were handed out: they count once, however often they are asked for
@@ -144,6 +155,7 @@ struct TCCompressionArchive::Members {
     CPtr<RefRawData> Get(const char* name, bool* damaged);
     bool             Gather(); // all that was opened, so that its file may be replaced
     bool             WriteTo(CFile&);
+    bool             WriteTo(CFile&, bool packBlocks, bool packForks);
 };
 
 auto TCCompressionArchive::Members::Open(std::unique_ptr<CFile> file) -> std::unique_ptr<Members> {
@@ -167,9 +179,10 @@ CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name, bool* dama
     zip_stat_t status;
     if (!zip || zip_stat(zip.get(), name, 0, &status) != 0 || status.size > largestMember)
         return nullptr;
-    const bool     counts = !known.contains(status.index);
-    const uint64_t most   = std::max(largestPacked, mostTimesItsLength * length);
-    if (counts && status.size > most - unpacked)
+    const bool     counts = !known.contains(status.index), isFork = IsForkName(name);
+    const uint64_t most  = MostUnpacked(length, isFork);
+    uint64_t&      spent = unpacked[isFork];
+    if (counts && status.size > most - spent)
         return nullptr;
     const Member member(zip_fopen_index(zip.get(), status.index, 0));
     if (!member)
@@ -192,7 +205,7 @@ CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name, bool* dama
             break;
         done += count;
         if (counts)
-            unpacked = std::min(unpacked + count, most);
+            spent = std::min(spent + count, most);
     }
     if (zip_error_code_zip(zip_file_get_error(member.get())) == ZIP_ER_MEMORY)
         throw std::bad_alloc();
@@ -226,17 +239,28 @@ bool TCCompressionArchive::Members::WriteTo(CFile& file) {
         file.Write(bytes.data(), bytes.size());
         return true;
     }
+    uint64_t sizes[2] = {}; // of blocks, of forks
+    for (const auto& [name, content] : added)
+        sizes[IsForkName(name)] += content->GetSize();
+
+    const uint64_t start      = file.GetPosition();
+    const bool     packBlocks = sizes[false] <= largestPacked;
+    if (!WriteTo(file, packBlocks, true))
+        return false;
+    if (sizes[true] <= MostUnpacked(file.GetLength() - start, true))
+        return true;
+    file.Seek(int64_t(start), SEEK_SET); // what is longer follows
+    return WriteTo(file, packBlocks, false);
+}
+
+bool TCCompressionArchive::Members::WriteTo(CFile& file, bool packBlocks, bool packForks) {
     std::vector<std::string> ordered = names;
     std::ranges::stable_sort(ordered, {}, GetRank);
-
-    uint64_t unpackedSize = 0;
-    for (const auto& [name, content] : added)
-        unpackedSize += content->GetSize();
 
     FileSource packed(file, true);
     Zip        out = packed.Open();
     for (const std::string& name : ordered)
-        if (!out || !AddMember(out.get(), name, *added.at(name), unpackedSize <= largestPacked))
+        if (!out || !AddMember(out.get(), name, *added.at(name), IsForkName(name) ? packForks : packBlocks))
             return false;
     if (zip_close(out.get()) != 0)
         return false;
@@ -286,8 +310,8 @@ bool TCCompressionArchive::SaveArchive(const CString& path) try {
     }
     file.Close();
     return true;
-} catch (const CFileException&) {
-    return false;
+} catch (const CFileException& error) {
+    return TellUnsaved(error);
 }
 
 bool TCCompressionArchive::CloseArchive() try {

@@ -1,5 +1,7 @@
 #include "platform/objects/File.h"
 
+#include "platform/base/Verify.h"
+
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -284,6 +286,11 @@ CString CFile::GetFilePath() const { return name; }
 void CFile::Remove(const CString& path) {
     if (unlink(TCSafeAnsiFilenameRead(path).c_str()) != 0)
         throw CFileException(GetCause(errno), path);
+}
+
+bool TellUnsaved(const std::exception& error) {
+    TCTraceError(FormatA("A file is not written: %s", error.what()));
+    return false;
 }
 
 CMemFile::CMemFile(unsigned) {}

@@ -165,8 +165,8 @@ bool TCFileName::Save(const void* data, size_t size) const try {
     file.Write(data, size);
     file.Close();
     return true;
-} catch (const CFileException&) {
-    return false;
+} catch (const CFileException& error) {
+    return TellUnsaved(error);
 }
 
 bool TCFileName::Append(const CString& to) const { return CopyBytes(name, to, true); }

@@ -160,7 +160,7 @@ bool CCMYKBitmap::SetProperties(IClassProperty* node) {
     if (!CMemoryPicture::SetProperties(node))
         return false;
     CP_LoadTypeDefault(node, "isInvertJPegs", invertJpegs, true);
-    return !Shape() || ConvertTo40BPP();
+    return !RawGetAlpha() || ConvertTo40BPP();
 }
 
 } // namespace TovixGDI

@@ -124,10 +124,31 @@ bool HasLayersToBlend(const TMetaFile& document) {
     return found;
 }
 
+Kernel::CPtr<CBitmap> Draw(const TMetaFile& document, CSize size, Kernel::ColourOrder::Type order,
+                           bool withAlpha, const CColourMapper* mapper) {
+    const bool                   inks   = order == Kernel::ColourOrder::Cmyk;
+    const Drawn                  drawn  = !mapper && HasLayersToBlend(document)
+                                              ? DrawOnTarget(document, size, inks, withAlpha)
+                                              : DrawOnContext(document, size, inks, withAlpha, mapper);
+    const Kernel::CPtr<CBitmap>& bitmap = drawn.colours;
+    if (!bitmap)
+        return nullptr;
+    bitmap->SetResolution(document.GetXDPI(), document.GetYDPI());
+    bitmap->SetTransparent(false);
+    if (order == Kernel::ColourOrder::Grey) {
+        Kernel::MakeGreyscale(*bitmap, *bitmap); // as light as the colours look
+        RGBQUAD greys[256];
+        CBitmap::GetGrayscalePalette(greys, 256);
+        bitmap->SetColourDepth(8, greys);
+    }
+    if (withAlpha)
+        bitmap->SetAlpha(drawn.opacities.get());
+    return bitmap;
+}
+
 Kernel::CPtr<CBitmap> AsBitmap(const std::unique_ptr<TMetaFile>& document) {
     const std::optional<CSize> size = document ? GetPixelSize(*document) : std::nullopt;
-    return size ? PlayTMetaFileToBitmap(document.get(), *size, Kernel::ColourOrder::Bgr, true, true)
-                : nullptr;
+    return size ? Draw(*document, *size, Kernel::ColourOrder::Bgr, true, nullptr) : nullptr;
 }
 
 } // namespace
@@ -217,8 +238,8 @@ std::optional<CSize> GetPixelSize(const TMetaFile& document) {
     if (least < 1 || most > unitsPerInch)
         return {};
     const CRect box = document.GetBBox();
-    return CSize(box.Width() / (unitsPerInch / document.GetXDPI()),
-                 box.Height() / (unitsPerInch / document.GetYDPI()));
+    return CSize(std::max(box.Width() / (unitsPerInch / document.GetXDPI()), 1),
+                 std::max(box.Height() / (unitsPerInch / document.GetYDPI()), 1));
 }
 
 Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(const CString& path) { return AsBitmap(ImportMetafile(path)); }
@@ -249,24 +270,7 @@ Kernel::CPtr<CBitmap> PlayTMetaFileToBitmap(const TMetaFile* document, const CSi
     CSize size = document->GetBBox().Size();
     ScaleSizeToFit(size, box, true);
 
-    const bool                   inks   = order == Kernel::ColourOrder::Cmyk;
-    const Drawn                  drawn  = !mapper && HasLayersToBlend(*document)
-                                              ? DrawOnTarget(*document, size, inks, withAlpha)
-                                              : DrawOnContext(*document, size, inks, withAlpha, mapper);
-    const Kernel::CPtr<CBitmap>& bitmap = drawn.colours;
-    if (!bitmap)
-        return nullptr;
-    bitmap->SetResolution(document->GetXDPI(), document->GetYDPI());
-    bitmap->SetTransparent(false);
-    if (order == Kernel::ColourOrder::Grey) {
-        Kernel::MakeGreyscale(*bitmap, *bitmap); // as light as the colours look
-        RGBQUAD greys[256];
-        CBitmap::GetGrayscalePalette(greys, 256);
-        bitmap->SetColourDepth(8, greys);
-    }
-    if (withAlpha)
-        bitmap->SetAlpha(drawn.opacities.get());
-    return bitmap;
+    return Draw(*document, size, order, withAlpha, mapper);
 }
 
 } // namespace TovixGDI

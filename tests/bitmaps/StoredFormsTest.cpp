@@ -31,8 +31,7 @@ TEST(StoredBitmaps, MemoryBitmapsOfEveryLayoutReadBackEqual) {
         if (!dynamic_cast<CMemoryBitmap*>(bitmap.get()))
             continue;
         SCOPED_TRACE(name);
-        auto* inks = dynamic_cast<CCMYKBitmap*>(bitmap.get());
-        if (inks) {
+        if (auto* inks = dynamic_cast<CCMYKBitmap*>(bitmap.get())) {
             inks->SetResolution(72.5f, 300.f);
             inks->SetInvertJpegs(false);
         }
@@ -42,8 +41,6 @@ TEST(StoredBitmaps, MemoryBitmapsOfEveryLayoutReadBackEqual) {
         bitmap->SetProfile(TovixICM::Srgb());
         ASSERT_TRUE(FromXml(*read, ToXml(*bitmap)));
         EXPECT_TRUE(TovixICM::HaveSameBytes(read->GetProfile(), TovixICM::Srgb()));
-        if (inks)
-            inks->ConvertTo40BPP(); // as reading a property tree does
         EXPECT_TRUE(*read == *bitmap);
     }
     EXPECT_EQ(Load<CBitmap>(Store(CMemoryBitmapAlpha()))->Width(), 0);

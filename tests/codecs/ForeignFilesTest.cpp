@@ -378,7 +378,8 @@ TEST(ForeignHdPhoto, RarePixelFormats) {
 
 TEST_F(ForeignFiles, Gif) {
     ExpectRead(gif, {{rgb + "-interlace GIF ", Layout::Pal8},
-                     {keyed + "-repage 60x50+7+5 ", Layout::Pal8, 0, "a.gif -coalesce"}});
+                     {keyed + "-repage 60x50+7+5 ", Layout::Pal8, 0, "a.gif -coalesce"},
+                     {rgb + "-repage 60x50+7+5 ", Layout::Bgr32, 0, "a.gif -coalesce"}});
 }
 
 TEST_F(ForeignFiles, AnAnimationGivesWhatEachStepShows) {

@@ -248,6 +248,20 @@ TEST(OwnMetafile, AskedForItsSizeItIsNotUnpacked) {
     EXPECT_EQ(answers("other", endless), CSize());
 }
 
+TEST(OwnMetafile, ATreeIsHeldInProportionToItsFile) {
+    const std::string           xml = "<document>" + std::string(65 << 20, ' ') + "</document>";
+    const std::span<const BYTE> tree(reinterpret_cast<const BYTE*>(xml.data()), xml.size());
+    constexpr std::string_view  noTree = "docu.ent", name = "document";
+    EXPECT_TRUE(ImportMetafile(Zip("document", tree))); // what is written can be read
+
+    std::vector<BYTE> packed = Zip("docu.ent", tree);
+    ASSERT_LT(packed.size(), 1u << 20);
+    const auto find = [&] { return std::ranges::search(packed, noTree).begin(); };
+    for (auto at = find(); at != packed.end(); at = find())
+        std::ranges::copy(name, at);
+    EXPECT_FALSE(ImportMetafile(packed));
+}
+
 TEST(OwnMetafile, RecordedAgainALayerStillShows) {
     const auto first  = Recorded([](CRenderContext& on) { DrawScene(on, true, 128); });
     const auto second = Recorded([&](CRenderContext& on) { first->Play(&on, sheet); });

@@ -1,4 +1,5 @@
 #include "platform/objects/File.h"
+#include "platform/base/Host.h"
 #include "tests/support/Files.h"
 
 #include <gtest/gtest.h>
@@ -109,7 +110,12 @@ TEST_F(Files, FailuresNameTheirCause) {
         EXPECT_FALSE(CFile().Open(path, mode, &error));
         EXPECT_EQ(error.m_cause, cause) << ToUtf8(path);
     }
+
+    std::string log;
+    Host().log = [&](std::string_view text) { log += text; };
     EXPECT_FALSE(TCFileName(u"/dev/full").Save("a", 1));
+    Host().log = nullptr;
+    EXPECT_EQ(log, "A file is not written: disk full: /dev/full");
 }
 
 TEST_F(Files, UniqueNamesAreTakenAtOnce) {
