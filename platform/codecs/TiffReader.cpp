@@ -1,4 +1,5 @@
 #include "platform/base/Numbers.h"
+#include "platform/base/Text.h"
 #include "platform/codecs/ColourModels.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Directory.h"
@@ -7,6 +8,7 @@
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 
+#include <cctype>
 #include <climits>
 
 namespace TovixIMG {
@@ -105,6 +107,8 @@ public:
     }
 
     std::string GetLoss() const override {
+        if (otherInks)
+            return FormatA("it has other inks than those of the process (%d), which are left out", otherInks);
         const Directory tags(input.bytes);
         const auto      spots =
             samples > colourSamples + hasAlpha ? DescribeLostSpots(tags.GetBytes(TIFFTAG_PHOTOSHOP)) : "";
@@ -138,6 +142,10 @@ private:
             hasAlpha      = premultiplied || kinds[0] == EXTRASAMPLE_UNASSALPHA;
         }
         colourSamples = samples - count;
+        if (photometric == PHOTOMETRIC_SEPARATED && colourSamples > 4 && !count && BeginsWithProcessInks()) {
+            otherInks     = colourSamples - 4;
+            colourSamples = 4;
+        }
 
         // Older programs wrote alpha without saying anything, which libtiff makes into such a mask.
         if (photometric == PHOTOMETRIC_RGB && samples == 4 && !TIFFIsBigTIFF(tiff.get()) &&
@@ -153,6 +161,16 @@ private:
         return photometric != PHOTOMETRIC_PALETTE && !TIFFIsBigTIFF(tiff.get()) &&
                tags.GetWhole(TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_PALETTE &&
                std::ranges::count(tags.GetEntries(), TIFFTAG_COLORMAP, &Directory::Entry::tag);
+    }
+
+    // Programs that name no inks put these first.
+    bool BeginsWithProcessInks() const {
+        using namespace std::string_view_literals;
+        constexpr std::string_view process = "cyan\0magenta\0yellow\0black\0"sv;
+        const Bytes                names   = Directory(input.bytes).GetBytes(TIFFTAG_INKNAMES);
+        return names.empty() ||
+               (names.size() >= process.size() && std::ranges::equal(names.first(process.size()), process, {},
+                                                                     [](BYTE c) { return std::tolower(c); }));
     }
 
     void ReadDescription(Header& header) const {
@@ -340,7 +358,7 @@ private:
     Input    input;
     TiffFile tiff = OpenTiff(input);
 
-    int                  photometric = 0, bits = 0, samples = 0, colourSamples = 0;
+    int                  photometric = 0, bits = 0, samples = 0, colourSamples = 0, otherInks = 0;
     std::vector<RGBQUAD> colourMap; // of indices that have alpha
     bool isFloat = false, isSigned = false, inPlanes = false, hasAlpha = false, premultiplied = false,
          converted = false;

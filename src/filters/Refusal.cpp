@@ -10,6 +10,12 @@ namespace TovixGDI {
 
 using TovixIMG::Codec;
 
+namespace {
+
+constexpr const char* damagedOrRare = "it is damaged, or of a kind that is not read";
+
+} // namespace
+
 std::nullptr_t PictureRequest::Refuse(const CString& name, const std::string& cause) const {
     if (depth == 1)
         TCTraceError(FormatA("%s is not imported: %s", name.empty() ? "A picture" : ToUtf8(name),
@@ -29,7 +35,7 @@ std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {
         info.format                                   = codec->GetFormat().id;
         return WhyUndecodable(info);
     }
-    return file.empty() ? "it is empty" : codec ? "it is damaged" : "its format is unknown, or it is damaged";
+    return file.empty() ? "it is empty" : codec ? damagedOrRare : "its format is unknown, or it is damaged";
 }
 
 std::string PictureRequest::WhyUnreadable(const CString& path) try {
@@ -57,7 +63,7 @@ std::string PictureRequest::WhyUnreadable(const CString& path) try {
 std::string PictureRequest::WhyUndecodable(const ImageInfo& image) {
     if (!MemoryManager::ManagedAllocate(size_t(4) * image.width * image.height))
         return FormatA("there is no memory for its %d x %d pixels", image.width, image.height);
-    return Codec::Find(image.format) ? "it is damaged"
+    return Codec::Find(image.format) ? damagedOrRare
                                      : "it is damaged, or the program that reads it is not installed";
 }
 

@@ -314,6 +314,39 @@ TEST_F(ForeignFiles, Tiff) {
                {rgb + "-colorspace YCbCr ", Layout::Bgr24, 3, "rgb.png"}});
 }
 
+TEST(ForeignTiffs, OfFiveInksTheProcessInksAreRead) {
+    const auto read = [](std::string_view names) {
+        ByteWriter file;
+        file.U8('I').U8('I').U16(42).U32(8).U16(11);
+        const auto tag = [&](int id, int type, int count, DWORD value) {
+            file.U16(id).U16(type).U32(count).U32(value);
+        };
+        constexpr int word = 3, dword = 4, text = 2, end = 8 + 2 + 11 * 12 + 4;
+        tag(256, word, 1, 1);
+        tag(257, word, 1, 1);
+        tag(258, word, 5, end);
+        tag(259, word, 1, 1);
+        tag(262, word, 1, 5);
+        tag(273, dword, 1, end + 10);
+        tag(277, word, 1, 5);
+        tag(278, word, 1, 1);
+        tag(279, dword, 1, 5);
+        tag(332, word, 1, 2);
+        tag(333, text, int(names.size()), end + 16);
+        file.U32(0).U16(8).U16(8).U16(8).U16(8).U16(8);
+        file.U8(10).U8(20).U8(30).U8(40).U8(50).U8(0);
+        file.Bytes({reinterpret_cast<const BYTE*>(names.data()), names.size()});
+        return tiff.Decode(file.bytes);
+    };
+    using namespace std::string_view_literals;
+    const auto picture = read("Cyan\0Magenta\0Yellow\0Black\0Orange\0"sv);
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(int(picture->view.layout), int(Layout::Cmyk32));
+    EXPECT_THAT(WordsOf(picture->view), testing::ElementsAre(0x281E140Au));
+    EXPECT_THAT(picture->loss, testing::HasSubstr("(1)"));
+    EXPECT_FALSE(read("Red\0Green\0Blue\0Black\0Orange\0"sv));
+}
+
 TEST_F(ForeignFiles, Bmp) {
     ExpectRead(bmp, {{rgb + "-monochrome ", Layout::Pal1},
                      {rgb + "-colors 16 BMP2:", Layout::Pal4},
@@ -379,7 +412,9 @@ TEST(ForeignHdPhoto, RarePixelFormats) {
 TEST_F(ForeignFiles, Gif) {
     ExpectRead(gif, {{rgb + "-interlace GIF ", Layout::Pal8},
                      {keyed + "-repage 60x50+7+5 ", Layout::Pal8, 0, "a.gif -coalesce"},
-                     {rgb + "-repage 60x50+7+5 ", Layout::Bgr32, 0, "a.gif -coalesce"}});
+                     {rgb + "-colors 99 \\( +clone -background none -extent 60x50-7-5 -write clear.png "
+                            "+delete \\) -repage 60x50+7+5 ",
+                      Layout::Bgr32, 1, "clear.png"}});
 }
 
 TEST_F(ForeignFiles, AnAnimationGivesWhatEachStepShows) {
