@@ -417,16 +417,16 @@ TEST_F(Import, TheLogNamesPicturesThatAreNotWhole) {
         EXPECT_TRUE(filters.Load(shop.Name(name))) << name;
     EXPECT_FALSE(filters.Load(shop.Name("colours.tif")));
     Host().log = nullptr;
-    EXPECT_THAT(log,
-                testing::MatchesRegex(".*/middle.jpg is not imported whole: part of it is damaged[|]"
-                                      ".*/progressive.jpg is not imported whole: part of it is damaged[|]"
-                                      ".*/spots.psd is not imported whole: it has spot colours .2., .*[|]"
-                                      ".*/clear.png is not imported whole: part of it is damaged[|]"
-                                      ".*/space.png is not imported whole: part of it is damaged[|]"
-                                      ".*/space.jpg is not imported whole: its ICC profile is damaged[|]"
-                                      ".*/label.jpg is not imported whole: part of it is damaged[|]"
-                                      ".*/space.tif is not imported whole: part of it is damaged[|]"
-                                      ".*/colours.tif is not imported: it is damaged[|]"));
+    EXPECT_THAT(log, testing::MatchesRegex(
+                         ".*/middle.jpg is not imported whole: part of it is damaged[|]"
+                         ".*/progressive.jpg is not imported whole: part of it is damaged[|]"
+                         ".*/spots.psd is not imported whole: it has spot colours .2., .*[|]"
+                         ".*/clear.png is not imported whole: part of it is damaged[|]"
+                         ".*/space.png is not imported whole: part of it is damaged[|]"
+                         ".*/space.jpg is not imported whole: its ICC profile is damaged[|]"
+                         ".*/label.jpg is not imported whole: part of it is damaged[|]"
+                         ".*/space.tif is not imported whole: part of it is damaged[|]"
+                         ".*/colours.tif is not imported: it is damaged, or of a kind that is not read[|]"));
 }
 
 TEST_F(Import, GreysKeepTheirLevelsAndTellThem) {
