@@ -53,7 +53,8 @@ bool CCompositeRC::IsBitmapBlending() const {
 bool CCompositeRC::HasConversionToTransparency() const {
     const CTransparencyAttributes* const keys = CurrentTransparencyAttributes();
     return CurrentBrush()->IsTransparent() || CurrentBrush()->GetFill()->HasAlphaChannel() ||
-           HasFeatheredClip() || (keys && keys->IsTransparent()) || HasPaperTexture();
+           HasFeatheredClip() || (keys && keys->IsTransparent()) || HasPaperTexture() ||
+           (CurrentReColour() && CurrentReColour()->GetAlpha() != CColour::opaque);
 }
 
 bool CCompositeRC::NeedsAlphaTransparency(const CBitmap* bitmap) const {

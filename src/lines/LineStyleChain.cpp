@@ -5,7 +5,10 @@
 #include "src/lines/LineStyleHelper.h"
 #include "src/lines/Step.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
+#include <vector>
 
 namespace TovixGDI {
 namespace {
@@ -33,44 +36,59 @@ public:
     }
 
 private:
-    // Objects lie on the path, equally far from each other along it, however finely it is divided. Behind
-    // stretches too short for the next one, that takes the direction of their chord.
+    // Objects lie on the path, equally far from each other along it, however finely it is divided. Each has
+    // the direction from the one before it, or from the corner behind that.
     void Walk(double spacing) {
-        CPoint from = path.front(), corner = from; // where the stretches began, and the next begins
-        double travelled = spacing;                // since the last placement: the first is due at once
-        Step   last;
-        for (const CPoint to : path.subspan(1)) {
-            const CPoint start  = std::exchange(corner, to);
-            const Step   edge   = Step::Between(start, to);
-            const double length = edge.Length();
-            if (to == start)
-                continue;
-            travelled += GetArcBeyond(std::exchange(last, edge), edge);
-            if (length + travelled < spacing) {
-                travelled += length;
-                continue;
-            }
+        std::vector<CPoint> points;
+        std::ranges::unique_copy(path, std::back_inserter(points));
+        const auto edgeTo   = [&](size_t i) { return Step::Between(points[i - 1], points[i]); };
+        const auto isCorner = [&](size_t i) {
+            return i + 1 < points.size() && !IsSmooth(edgeTo(i), edgeTo(i + 1));
+        };
+        const auto isLongSide = [&](size_t i) { // up to the next corner; ragged lines have short ones
+            double length = 0;
+            do
+                length += edgeTo(++i).Length();
+            while (length < spacing && i + 1 < points.size() && !isCorner(i));
+            return length >= spacing;
+        };
 
-            const Step   unit       = edge / length;
-            const double first      = spacing - travelled;
-            const int    placements = ToInt((length + travelled) / spacing);
-            for (int i = 0; i < placements && !unfinished; ++i) {
-                const Step along = unit * (first + i * spacing);
-                const Step chord = Step::Between(from, along.From(start));
-                PlaceDabs(start, along,
-                          i == 0 && start != from && chord.Length() > 0 ? chord / chord.Length() : unit);
+        CPoint from       = points.front();
+        bool   isAtCorner = true;
+        double travelled  = spacing; // since the last placement: the first is due at once
+        for (size_t i = 1; i < points.size() && !unfinished; ++i) {
+            const Step   edge   = edgeTo(i);
+            const double length = edge.Length();
+            if (i > 1) {
+                travelled += GetArcBeyond(edgeTo(i - 1), edge);
+                if (isCorner(i - 1) && (!std::exchange(isAtCorner, true) || isLongSide(i - 1)))
+                    from = points[i - 1];
             }
-            travelled = Step::Between((unit * (first + (placements - 1) * spacing)).From(start), to).Length();
-            from      = to;
+            // One at a corner lies as the side before it does, also where another output has it slightly
+            // later.
+            const double reach = isCorner(i) ? length + spacing / 100 : length;
+            for (; travelled + reach >= spacing && !unfinished; travelled -= spacing) {
+                const Step   along = edge / length * (spacing - travelled);
+                const CPoint at    = along.From(points[i - 1]);
+                const Step   chord = Step::Between(from, at);
+                PlaceDabs(points[i - 1], along,
+                          chord.Length() > spacing / 100 ? chord / chord.Length() : edge / length);
+                from       = at;
+                isAtCorner = false;
+            }
+            travelled += length;
         }
+    }
+
+    static bool IsSmooth(Step one, Step next) {
+        return one.Dot(next) > std::cos(0.5) * one.Length() * next.Length();
     }
 
     // How much longer the curve is that these stretches stand for, over half of each: so a line has as many
     // objects at every zoom. Sharper turns are corners.
     static double GetArcBeyond(Step one, Step next) {
-        const double lengths = one.Length() * next.Length(), smooth = std::cos(0.5);
-        const double cosine = lengths > 0 ? one.Dot(next) / lengths : 0;
-        return cosine > smooth ? (one.Length() + next.Length()) * (1 - cosine) / 24 : 0;
+        const double cosine = one.Dot(next) / (one.Length() * next.Length());
+        return IsSmooth(one, next) ? (one.Length() + next.Length()) * (1 - cosine) / 24 : 0;
     }
 
     void PlaceDabs(CPoint from, Step along, Step unit) {

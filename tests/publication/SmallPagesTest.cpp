@@ -659,6 +659,33 @@ void DrawPictureOfOnePixel(CRenderContext& page) {
     page.DrawBitmap(picture.get(), middle);
 }
 
+void DrawChainOfAnUpsideDownBoxUnderAWarp(CRenderContext& page) {
+    const auto       warp = test::MakeWarp(CRect(16000, 6000, 139000, 107000), 2, 1, 0);
+    const CFillSolid fill{CRGBColour(coral)};
+    const CGDIPen    pen(&fill, nullptr, test::MakeLine("chain", 40000).get());
+    page.PushMesh(warp.get());
+    page.PushPen(&pen);
+    page.Rectangle(CRect(31000, 92000, 124000, 21000));
+    page.PopPen();
+    page.PopMesh();
+}
+
+void PlacePictureInATranslucentRecolouring(CRenderContext& page) {
+    CRGBColour glass(coral);
+    glass.SetAlpha(140);
+    const CFillSolid solid{CRGBColour(RGB(0, 120, 200))};
+    {
+        const CBrushSession brush(&page, &solid, nullptr);
+        page.Rectangle(CRect(20'000, 60'000, 180'000, 140'000));
+    }
+    page.PushReColour(&glass);
+    {
+        const CBrushSession brush(&page, &solid, nullptr);
+        page.DrawBitmap(test::MakePicture("", 1).get(), middle);
+    }
+    page.PopReColour();
+}
+
 void DrawPictureInATranslucentRecolouring(CRenderContext& page) {
     const CRGBColour ground(coral);
     CRGBColour       glass(RGB(38, 1, 51));
@@ -815,6 +842,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawSkewedGradientOfManyPages},
                          {"pdf-press", DrawFadingSpotColourUnderAWarp},
                          {"pdf-press", DrawPictureInATranslucentRecolouring},
+                         {"pdf", PlacePictureInATranslucentRecolouring},
+                         {"target", DrawChainOfAnUpsideDownBoxUnderAWarp},
                          {"pdf-press", DrawPictureInAFadingRamp},
                          {"pdf", DrawPictureInAFadingRamp},
                          {"target-inks", DrawPictureInAFadingRamp},
