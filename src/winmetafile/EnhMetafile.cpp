@@ -49,21 +49,25 @@ std::unique_ptr<CDC> CEnhMetafile::CreateDCW(const CRect& rect, int unitsPerInch
                                              const CString& description, bool) {
     if (unitsPerInch < 1)
         return nullptr;
-    const CRect frame = T2DLtScale(double(hundredthsOfMillimetre) / unitsPerInch).ApplyToMaxRect(rect);
     SetMeasures(rect, unitsPerInch, true);
     recordedFile = fileName;
 
-    auto                dc = TovixDC::RecordEmf(frame, description);
+    // The frame has whole pixels of the display, as what is drawn into it: others would cut small pictures.
     const TovixDC::Caps display;
     const T2DLtScale    toPixels(display.pixels.cx / (100. * display.millimetres.cx),
                                  display.pixels.cy / (100. * display.millimetres.cy));
+    CRect               pixels =
+        (T2DLtScale(double(hundredthsOfMillimetre) / unitsPerInch) + toPixels).ApplyTo(rect, false);
+    pixels.NormalizeRect();
+    pixels.right  = std::max(pixels.right, pixels.left + 1);
+    pixels.bottom = std::max(pixels.bottom, pixels.top + 1);
+
+    auto dc = TovixDC::RecordEmf(toPixels.GetInverse().ApplyTo(pixels, false), description);
     dc->SetMapMode(MM_ANISOTROPIC);
     dc->SetWindowOrg(rect.TopLeft());
-    // Extents in whole pixels would stretch small pictures.
-    const int finer = (1 << 24) / std::clamp<int>(std::max(rect.Width(), rect.Height()), 1, 1 << 24);
-    dc->SetWindowExt(T2DLtScale(finer).ApplyTo(rect.Size()));
-    dc->SetViewportOrg(toPixels.ApplyTo(frame.TopLeft()));
-    dc->SetViewportExt((toPixels + T2DLtScale(finer)).ApplyTo(frame.Size()));
+    dc->SetWindowExt(rect.Size());
+    dc->SetViewportOrg(pixels.TopLeft());
+    dc->SetViewportExt(pixels.Size());
     return dc;
 }
 
