@@ -97,20 +97,25 @@ void CCompositeRC::RenderContents(CRenderContext* target) {
     renderer->Render(target);
 }
 
+void CCompositeRC::NotePlates(bool needed) {
+    if (needed && !std::exchange(needsPlates, true))
+        flatParts.clear(); // which have none
+}
+
 void CCompositeRC::PushBrush(const CGDIBrush* brush) {
     pageBlends |= brush && brush->GetBlendMode() != Fill::Normal;
-    needsPlates = needsPlates || (brush && NeedsPlates(*brush));
+    NotePlates(brush && NeedsPlates(*brush));
     CCoverageRC::PushBrush(brush);
 }
 
 void CCompositeRC::PushPen(const CGDIPen* pen) {
     pageBlends |= pen && pen->GetBlendMode() != Fill::Normal;
-    needsPlates = needsPlates || (pen && NeedsPlates(*pen));
+    NotePlates(pen && NeedsPlates(*pen));
     CCoverageRC::PushPen(pen);
 }
 
 void CCompositeRC::PushReColour(const CColour* colour) {
-    needsPlates = needsPlates || NeedsPlates(colour);
+    NotePlates(NeedsPlates(colour));
     CCoverageRC::PushReColour(colour);
 }
 

@@ -239,6 +239,7 @@ private:
     Kernel::CPtr<CBitmap>   RenderToAlpha(const CRect&, double dpi, const Drawing&);
     bool                    MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
     Kernel::CPtr<CBitmap>   Flatten(const CRect&, double dpi, const Drawing& mask);
+    void                    NotePlates(bool needed);
     PlatePasses             PlanPasses();
     PlatedPicture           MakeOnPlates(const PlatePasses&, const Making&);
     void                    FlattenAhead(const CRect& onDevice);

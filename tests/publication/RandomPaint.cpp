@@ -147,7 +147,10 @@ CPtr<CFill> RandomPaint::MakeFill(const std::string& of, int percent) {
         fill->SetBlendMode(blend == "erase"   ? layered ? Fill::Normal : Fill::Erase
                            : blend == "whole" ? Fill::BlendMode(Between(Fill::Hue, Fill::Luminosity))
                                               : Fill::BlendMode(Between(Fill::Darken, Fill::Exclusion)));
-    if (fill->GetBlendMode() == Fill::ColorBurn) // some roads burn white paper, others cannot
+    // Some roads burn white and dodge black, which a lone ink often is; others cannot.
+    if (fill->GetBlendMode() == Fill::ColorDodge)
+        fill->SetBlendMode(Fill::Lighten);
+    if (fill->GetBlendMode() == Fill::ColorBurn)
         fill->SetBlendMode(Fill::Darken);
     return fill;
 }

@@ -670,6 +670,15 @@ void DrawChainOfAnUpsideDownBoxUnderAWarp(CRenderContext& page) {
     page.PopMesh();
 }
 
+void DrawSpotColourAfterManyTranslucentShapes(CRenderContext& page) {
+    const CFillSolid        glass{CRGBColour(coral)}, spot{sheet::MakeSpotColour()};
+    const CTransparencyFlat half(128);
+    for (int i = 0; i < 12; ++i) {
+        const CBrushSession brush(&page, i < 11 ? &glass : &spot, &half);
+        page.Rectangle(CRect(CPoint(10'000 * i, 10'000 * i), CSize(60'000, 50'000)));
+    }
+}
+
 void PlacePictureInATranslucentRecolouring(CRenderContext& page) {
     CRGBColour glass(coral);
     glass.SetAlpha(140);
@@ -842,6 +851,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawSkewedGradientOfManyPages},
                          {"pdf-press", DrawFadingSpotColourUnderAWarp},
                          {"pdf-press", DrawPictureInATranslucentRecolouring},
+                         {"pdf-plates", DrawSpotColourAfterManyTranslucentShapes},
                          {"pdf", PlacePictureInATranslucentRecolouring},
                          {"target", DrawChainOfAnUpsideDownBoxUnderAWarp},
                          {"pdf-press", DrawPictureInAFadingRamp},
