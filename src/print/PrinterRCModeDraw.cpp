@@ -38,9 +38,9 @@ DWORD GetPenStyle(const CLineStyle& style) {
            (join == CLineStyle::Join_Beveled   ? PS_JOIN_BEVEL
             : join == CLineStyle::Join_Rounded ? PS_JOIN_ROUND
                                                : PS_JOIN_MITER) |
-           (cap == CLineStyle::Extended ? PS_ENDCAP_SQUARE
-            : cap == CLineStyle::Round  ? PS_ENDCAP_ROUND
-                                        : PS_ENDCAP_FLAT);
+           (cap == CLineStyle::Flat       ? PS_ENDCAP_FLAT
+            : cap == CLineStyle::Extended ? PS_ENDCAP_SQUARE
+                                          : PS_ENDCAP_ROUND);
 }
 
 // One line in one colour along the middle of its path

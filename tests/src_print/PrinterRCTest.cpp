@@ -122,6 +122,23 @@ TEST(PrinterRC, APenWithoutAWidthDrawsNothing) {
     EXPECT_EQ(WrongPixels(*printed, *blank.GetBitmap()), 0);
 }
 
+TEST(PrinterRC, LinesHaveTheCapsOfABitmap) {
+    Drawn    page([](CRenderContext& context) {
+        CLineStyleSolid line(30'000);
+        for (const auto cap :
+             {CLineStyle::Flat, CLineStyle::Extended, CLineStyle::Round, CLineStyle::Projecting}) {
+            line.SetLineCap(cap);
+            const CPenSession pen(&context, CFillSolid::GetStockBlack(), &line);
+            const int         y = 50'000 + 60'000 * cap;
+            context.LineTo(CPoint(50'000, y), CPoint(200'000, y));
+            context.LineTo(CPoint(300'000, y), CPoint(300'100, y)); // as good as a dot
+        }
+    });
+    PrintJob job;
+    ASSERT_TRUE(job.Print(page));
+    EXPECT_LE(WrongOnPaper(job, *page.DrawInContext(), "caps"), 0.05);
+}
+
 TEST(PrinterRC, AHostMaySkipWhatIsNotVisible) {
     MixedPage all;
     for (int i = 0; i < 24; ++i)
