@@ -5,6 +5,7 @@
 #include "platform/geometry/Winding.h"
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 
 namespace {
@@ -13,18 +14,6 @@ namespace {
 // edge that needs more tests than these, as a scribble does, keeps its longer loops from there on.
 constexpr size_t testsPerSegment = 256;
 constexpr size_t nearSegments    = 32;
-
-// Is there ink on both sides of the segment?
-bool Surrounds(T2DLineBody& body, T2DDblPoint from, T2DDblPoint to) {
-    T2DVector along(from, to);
-    if (along.Mod() == 0)
-        return true;
-    along.Normalize();
-    const T2DDblPoint middle = PointBetween(from, to, 0.5);
-    const T2DDblSize  aside(along.y / 64, -along.x / 64);
-    return body.Holds({middle.x + aside.cx, middle.y + aside.cy}) &&
-           body.Holds({middle.x - aside.cx, middle.y - aside.cy});
-}
 
 // Of two segments, each without its end
 std::optional<T2DDblPoint> Crossing(T2DDblPoint a, T2DDblPoint b, T2DDblPoint c, T2DDblPoint d) {
@@ -49,7 +38,7 @@ void CleanPath(T2DArrayPoint& points, std::optional<T2DLineBody>& body, const T2
             found = false;
         }
         while (!found && open < end) {
-            found = !Surrounds(*body, points[open], points[open + 1]);
+            found = !body->Surrounds(points[open], points[open + 1]);
             open += !found;
         }
         return open >= end;
@@ -72,8 +61,8 @@ void CleanPath(T2DArrayPoint& points, std::optional<T2DLineBody>& body, const T2
                 return false;
             if (!body)
                 body.emplace(outline);
-            if (!isEnclosed(i + 1, j) || !Surrounds(*body, *crossing, points[i + 1]) ||
-                !Surrounds(*body, points[j], *crossing))
+            if (!isEnclosed(i + 1, j) || !body->Surrounds(*crossing, points[i + 1]) ||
+                !body->Surrounds(points[j], *crossing))
                 return false;
             to   = *crossing;
             next = j;
@@ -97,12 +86,13 @@ T2DArrayPoint CutRing(const T2DArrayPoint& ring, size_t segment) {
     return path;
 }
 
-// The longest segment; with a body, of those that are not inside
+// The longest segment; with a body, of those whose middle is not inside
 std::optional<size_t> ChooseCut(const T2DArrayPoint& ring, T2DLineBody* body) {
     std::optional<size_t> longest;
     const auto            length = [&](size_t i) { return T2DVector(ring[i], ring[i + 1]).Mod(); };
     for (size_t i = 0; i + 1 < ring.size(); ++i)
-        if ((!longest || length(i) > length(*longest)) && !(body && Surrounds(*body, ring[i], ring[i + 1])))
+        if ((!longest || length(i) > length(*longest)) &&
+            !(body && body->SurroundsMiddle(ring[i], ring[i + 1])))
             longest = i;
     return longest;
 }
@@ -127,12 +117,13 @@ void CleanRing(T2DArrayPoint& ring, std::optional<T2DLineBody>& body, const T2DA
         }
         if (!body)
             body.emplace(outline);
-        if (!Surrounds(*body, from, to))
+        if (!body->SurroundsMiddle(from, to))
             return;
         cut = ChooseCut(ring, &*body);
     }
-    if (!cut) // all of it lies in the ink
-        ring.clear();
+    const auto isInside = [&](CPoint from, CPoint to) { return body->Surrounds(from, to); };
+    if (!cut && std::ranges::adjacent_find(ring, std::not_fn(isInside)) == ring.end())
+        ring.clear(); // all of it lies in the ink
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "platform/geometry/LineBody.h"
 
+#include "platform/geometry/Line.h"
 #include "platform/geometry/Winding.h"
 
 #include <algorithm>
@@ -40,13 +41,65 @@ T2DRingBoxes::T2DRingBoxes(const T2DArrayPoint& ring) {
 }
 
 T2DLineBody::T2DLineBody(const T2DArrayPoint& ring)
-    : T2DRingBoxes(ring), ring(ring), testsLeft(testsForAnyRing + testsPerEdge * std::ssize(ring)) {}
+    : T2DRingBoxes(ring), ring(ring), testsLeft(testsForAnyRing + testsPerEdge * std::ssize(ring)) {
+    // What is no longer than the line is wide may lead back round a corner, where winding leaves small holes.
+    // So may all of a rugged coast, which has hundreds of sides.
+    constexpr double mostSides = 256;
+    double           area = 0, length = 0;
+    for (size_t i = 0; i < ring.size(); ++i) {
+        area += T2DWinding::Cross(ring[0], At(i), At(i + 1)) / 2;
+        length += T2DDblPoint(At(i)).Distance(At(i + 1));
+    }
+    longSide = std::max(2 * std::abs(area) / length, length / mostSides);
+}
 
 bool T2DLineBody::Holds(T2DDblPoint point) {
     size_t length = 1;
     for (size_t i = 0; i < levels.size(); ++i)
         length *= perBox;
     return testsLeft > 0 && WindingOf(levels.size(), 0, length, point) != 0;
+}
+
+bool T2DLineBody::SurroundsMiddle(T2DDblPoint from, T2DDblPoint to, double aside) {
+    T2DVector along(from, to);
+    if (along.Mod() == 0)
+        return true;
+    along.Normalize();
+    const T2DDblPoint middle = PointBetween(from, to, 0.5);
+    const T2DDblSize  step(along.y * aside, -along.x * aside);
+    return Holds({middle.x + step.cx, middle.y + step.cy}) && Holds({middle.x - step.cx, middle.y - step.cy});
+}
+
+// The side of a star that is drawn in one stroke may be buried in its middle and open at both ends.
+bool T2DLineBody::Surrounds(T2DDblPoint from, T2DDblPoint to) {
+    if (!SurroundsMiddle(from, to))
+        return false;
+    if (!(from.Distance(to) > longSide))
+        return true;
+
+    std::vector<double> crossings; // with the outline, as shares of the way
+    T2DDblRect          area(from.x, to.x, from.y, to.y);
+    area.NormalizeRect();
+    FindLast(area, 0, ring.size() - 1, [&](size_t i) {
+        using T2DWinding::Cross;
+        const T2DDblPoint a = At(i), b = At(i + 1);
+        const double      fromSide = Cross(a, b, from), toSide = Cross(a, b, to);
+        if (fromSide * toSide < 0 && Cross(from, to, a) * Cross(from, to, b) <= 0)
+            crossings.push_back(fromSide / (fromSide - toSide));
+        return --testsLeft <= 0;
+    });
+    crossings.push_back(1);
+    std::ranges::sort(crossings);
+    // Edges are rounded: they lie a little inside the ink, or seem open next to where they cross.
+    constexpr double rounding = 2, least = 1.0 / 32;
+    double           start = 0;
+    for (const double end : crossings) {
+        if (end - start > least &&
+            !SurroundsMiddle(PointBetween(from, to, start), PointBetween(from, to, end), rounding))
+            return false;
+        start = end;
+    }
+    return true;
 }
 
 // Past a point that its box does not reach, a stretch winds as the straight line between its ends does.

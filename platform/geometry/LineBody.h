@@ -51,10 +51,15 @@ public:
     // points does not take for ever, the work is limited; beyond the limit the answer is no.
     bool Holds(T2DDblPoint);
 
+    // Is there ink on both sides of the segment, in its middle or everywhere?
+    bool SurroundsMiddle(T2DDblPoint from, T2DDblPoint to, double aside = 1.0 / 64);
+    bool Surrounds(T2DDblPoint from, T2DDblPoint to);
+
 private:
     CPoint At(size_t i) const { return ring[i < ring.size() ? i : 0]; }
     int    WindingOf(size_t level, size_t first, size_t length, T2DDblPoint);
 
     const T2DArrayPoint& ring;
     int64_t              testsLeft;
+    double               longSide; // what is longer may be open beside its middle
 };

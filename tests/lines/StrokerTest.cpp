@@ -420,6 +420,38 @@ TEST(Stroker, APathThatMovesInwardsFurtherThanThereIsRoomIsGone) {
     }
 }
 
+// The sides of these lie in the ink of others, but for their ends.
+TEST(Stroker, AStarDrawnInOneStrokeKeepsAllSidesWhenItMoves) {
+    for (const auto& [tips, step] : {std::pair(5, 2), {7, 2}, {7, 3}, {9, 4}})
+        for (const double turned : {0.0, 0.7})
+            for (const int distance : {3000, 5000, 8000}) {
+                SCOPED_TRACE(testing::Message() << tips << '/' << step << ", " << turned << ", " << distance);
+                T2DArrayPoint star;
+                for (int i = 0; i < tips; ++i) {
+                    const double angle = turned + i * step * 2 * std::numbers::pi / tips;
+                    star.push_back(T2DDblPoint(27'000 * std::sin(angle), -27'000 * std::cos(angle)).Round());
+                }
+                star.AddClose();
+                CLineStyleSolid line(1500);
+                line.SetJoinStyle(CLineStyle::Join_Direct, 10);
+                line.SetOffset(distance);
+                const T2DArrayPoint moved = line.ApplyOffset(star, true);
+                EXPECT_EQ(moved.size(), star.size());
+
+                CLineStyleSolid twin(2 * distance);
+                twin.SetJoinStyle(CLineStyle::Join_Direct, 10);
+                twin.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
+                COutlineLineVisitor lines;
+                twin.Generate(star, true, &lines, 10);
+                for (size_t i = 1; i < moved.size(); ++i)
+                    for (const double share : {0.1, 0.5, 0.9})
+                        EXPECT_NE(
+                            T2DWinding::OfRing(lines.GetOutline().points,
+                                               PointBetween(T2DDblPoint(moved[i - 1]), moved[i], share)),
+                            0);
+            }
+}
+
 TEST(Stroker, SweepsTheNibAndNothingElse) {
     CLineStyleCalligraphic nib(10000);
     nib.SetNibAngle(0);
