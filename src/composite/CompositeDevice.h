@@ -77,6 +77,10 @@ public:
     virtual bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray* glyphs) const = 0;
     virtual int  IsFontSupported(const CGDIFont*, const CString&) const { return 0; }
     virtual void CheckFontWarnings(const CGDIFont*) const {} // for all text that it may set as text
+
+    // Does the text that follows lie on outlines of its letters? Then no other font may stand in for its own.
+    virtual void SetTextOnOutlines(bool) {}
+
     virtual bool ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                                 const CRect&, bool ansi) = 0;
 

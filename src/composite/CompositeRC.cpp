@@ -200,7 +200,12 @@ void CCompositeRC::ProcessTextOut(CPoint origin, const CString& characters, cons
     const TextRun run{origin, characters, glyphs, advances, box, ansi};
     if (DrawTextNatively(run))
         return;
-    const bool penFirst = IsDrawFirstPen();
+    const bool inTwoForms = IsValidBrush() && IsValidPen() &&
+                            (!CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull()) ||
+                             !CanDeviceSetTextBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen()));
+    GetCompositeDevice()->SetTextOnOutlines(inTwoForms);
+    const AtScopeEnd pop([&] { GetCompositeDevice()->SetTextOnOutlines(false); });
+    const bool       penFirst = IsDrawFirstPen();
     FillOrStrokeText(run, !penFirst);
     FillOrStrokeText(run, penFirst);
 }

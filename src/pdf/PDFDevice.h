@@ -189,6 +189,7 @@ public:
     using CCompositeDevice::IsFontSupported;
     bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray* glyphs) const override;
     void CheckFontWarnings(const CGDIFont*) const override;
+    void SetTextOnOutlines(bool lies) override { textOnOutlines = lies; }
     bool ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect&, bool ansi) override;
 
@@ -383,7 +384,7 @@ private:
     std::vector<bool>   clips; // of each that is pushed: is it soft, and kept by CDevice?
     std::vector<CPoint> mapped;
     Fill::BlendMode     pictureMode    = Fill::Normal;
-    bool                smoothPictures = false;
+    bool                smoothPictures = false, textOnOutlines = false;
 
     mutable std::optional<std::pair<LOGFONTW, TovixFonts::FontSize>> lastFont;
 

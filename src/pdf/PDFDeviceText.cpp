@@ -96,7 +96,7 @@ bool CPDFDevice::NeedEmbeding(const CString& fontName) const {
 TovixPDF::Font* CPDFDevice::GetFontId(const TovixFonts::FontFace::Ptr& face, const CString& text,
                                       bool byGlyph) const {
     const Encoding named = face->symbol ? Encoding::BuiltIn : Encoding::Western;
-    const bool     embed = byGlyph || face->file.empty() || NeedEmbeding(face->fullName) ||
+    const bool     embed = byGlyph || textOnOutlines || face->file.empty() || NeedEmbeding(face->fullName) ||
                        !TovixPDF::Document::CanShow(named, text);
     return GetDocument().FindFont(face, embed ? Encoding::Glyphs : named);
 }

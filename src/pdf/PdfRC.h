@@ -17,8 +17,9 @@ namespace TovixGDI {
 //
 // Ask HadError after each page: the next one forgets it. For an output in inks the colour order is Cmyk.
 //
-// Text stays text where it has a line of a kind that PDF lacks, one beside its letters for example. That line
-// lies over all letters then; elsewhere each letter lies over the line of the one before.
+// Text stays text where it has a line of a kind that PDF lacks, one beside its letters for example. Its font
+// is embedded then, and that line lies over all letters; elsewhere each letter lies over the line of the one
+// before.
 class CPdfRC : public CCompositeRC {
 public:
     explicit CPdfRC(RC_ColourOrder = RC_ColourOrder::Bgr);

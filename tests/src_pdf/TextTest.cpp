@@ -1,5 +1,6 @@
 #include "platform/fonts/EmbeddedFont.h"
 #include "src/fills/meshes/WarpMesh.h"
+#include "src/lines/LineStyleSolid.h"
 #include "src/render/DrawingSessions.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Pictures.h"
@@ -260,6 +261,35 @@ TEST_F(PdfText, FontsAreEmbeddedAsTheSettingsAsk) {
         EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr(ToUtf8(item.text)));
         EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
         EXPECT_EQ(std::filesystem::file_size(path) > 50'000, item.listed == whole);
+    }
+}
+
+TEST_F(PdfText, NoOtherFontStandsInWhereFillOrLineGoesAsOutlines) {
+    const auto fade =
+        CGDIBrush::CreateLinearFillBrush(CRect(0, 0, 400'000, 200'000), RGB(255, 0, 80), RGB(255, 220, 0));
+    const CLineStyleSolid line(1500);
+    const CGDIPen         black(RGB(0, 0, 0), 1500), faded(fade->GetFill(), &line);
+    const CGDIBrush       red(RGB(200, 0, 0));
+    const struct {
+        const CGDIBrush& brush;
+        const CGDIPen&   pen;
+        bool             inTwoForms;
+    } cases[] = {{*fade, black, true}, {red, faded, true}, {red, black, false}};
+    for (const auto& item : cases) {
+        Drawing page([&](CRenderContext& context) {
+            const CPenSession   pen(&context, item.pen);
+            const CBrushSession brush(&context, item.brush);
+            const CFontSession  font(&context, CGDIFont(u"URW Gothic", -120'000));
+            context.TextOutW(CPoint(20'000, 180'000), u"Sale");
+        });
+        Publish(page);
+        EXPECT_THAT(Ask("pdffonts %s"), HasSubstr(item.inTwoForms ? "yes yes" : "no no")) << &item - cases;
+        EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Sale"));
+        const auto seen = Look();
+        Show(*seen, FormatA("pdf-headline%d", int(&item - cases)));
+        if (item.inTwoForms) {
+            EXPECT_LE(WrongPixels(*seen, *page.DrawInContext()), 0.05) << &item - cases;
+        }
     }
 }
 
