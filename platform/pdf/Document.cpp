@@ -260,6 +260,8 @@ bool Document::Open(const CString& path, std::string_view list) {
     return true;
 }
 
+bool Document::HasPassword() const { return parts->finishing.IsEncrypted(); }
+
 Ref Document::Parts::FinishInfo() {
     const CString now = GetDate();
     info.emplace("Producer", u"TovixGDI");
@@ -366,6 +368,7 @@ void Document::Close() {
 
 bool     Document::IsInPage() const { return parts->page.has_value(); }
 Content& Document::GetPage() { return parts->GetPage().content; }
+double   Document::GetPageHeight() const { return parts->GetPage().media.top; }
 
 Page& Document::Parts::GetPage() {
     if (!page)

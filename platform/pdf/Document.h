@@ -87,10 +87,12 @@ public:
 
     bool Open(const CString& path, std::string_view options = {}); // false: the file cannot be created
     void Close(); // the file appears; parameters and handles are forgotten
+    bool HasPassword() const;
 
     void     BeginPage(double width, double height, std::string_view options = {});
     void     EndPage(std::string_view options = {});
     bool     IsInPage() const;
+    double   GetPageHeight() const;                       // of the open one
     int      GetPageNumber() const { return pageNumber; } // counted on from file to file
     Content& GetPage();
 

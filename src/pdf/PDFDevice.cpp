@@ -16,7 +16,8 @@ namespace {
 using ColourSpace = CompositeSettings::ColourSpace;
 
 constexpr size_t   longestMessage = 511;
-constexpr unsigned failureText = 562, longPageText = 456, lacksPartsText = 467, misplacedPageText = 461;
+constexpr unsigned failureText = 562, longPageText = 456, lacksPartsText = 467, misplacedPageText = 461,
+                   otherHeightText = 450;
 
 // Printing conditions that go by name, and the profiles that stand for them
 constexpr std::pair<const char*, std::u16string_view> registeredIntents[] = {
@@ -26,6 +27,10 @@ constexpr std::pair<const char*, std::u16string_view> registeredIntents[] = {
     {"JC200104", u"JapanColor2001Uncoated.icc"}, {"JCN2002", u"JapanColor2002Newspaper.icc"}};
 
 bool IsOfInks(ColourSpace space) { return space == ColourSpace::Cmyk || space == ColourSpace::Spot; }
+
+void LogPlainInks() {
+    TCTraceError("PDF in inks without a colour manager: RGB colours get the inks of a plain formula", false);
+}
 
 } // namespace
 
@@ -115,6 +120,8 @@ void CPDFDevice::Reset() {
 bool CPDFDevice::Open(const CString& fileName, const CStringA& options) {
     if (std::exchange(wasClosed, false)) // the handles were those of the document before
         formTemplates = actions = posterImages = posterTemplates = {};
+    if (!GetDocument().HasPassword()) // the host has left out OnPreOpen, or none is required
+        GetSettings().SetPasswords(this);
     return GetDocument().Open(fileName, options);
 }
 
@@ -172,6 +179,13 @@ void CPDFDevice::LoadOutputIntent(const CString& profile) {
                     ToUtf8(profile)));
 }
 
+// What all devices of a document go by, once a manager was given, or found missing
+struct CPDFDevice::Colours : Kernel::CRefCount {
+    explicit Colours(Kernel::CPtr<const CGDIColourTransform> given) : transform(std::move(given)) {}
+
+    const Kernel::CPtr<const CGDIColourTransform> transform;
+};
+
 void CPDFDevice::SetColourManager(const IColourManager* manager, bool loadProfiles) {
     const PDFSettings& settings = GetSettings();
     const ColourSpace  space    = GetSettingsInForce().colourSpace;
@@ -190,10 +204,9 @@ void CPDFDevice::SetColourManager(const IColourManager* manager, bool loadProfil
                        : rgb       ? rgb.get()
                                    : cmyk.get());
     if (document)
-        document->shared = GetState().colourTransform;
+        document->shared = Kernel::MakePtr<Colours>(GetState().colourTransform);
     if (!manager && IsOfInks(space))
-        TCTraceError("PDF in inks without a colour manager: RGB colours get the inks of a plain formula",
-                     false);
+        LogPlainInks();
 
     if (loadProfiles && settings.IsPDFX()) {
         LoadOutputIntent(intent);
@@ -204,7 +217,15 @@ void CPDFDevice::SetColourManager(const IColourManager* manager, bool loadProfil
 }
 
 const CGDIColourTransform* CPDFDevice::GetDocumentColours() const {
-    return document ? dynamic_cast<const CGDIColourTransform*>(document->shared.get()) : nullptr;
+    const auto* const colours = document ? dynamic_cast<const Colours*>(document->shared.get()) : nullptr;
+    return colours ? colours->transform.get() : nullptr;
+}
+
+void CPDFDevice::CheckInks() const {
+    if (!IsOfInks(GetSettingsInForce().colourSpace) || GetState().colourTransform || GetDocument().shared)
+        return;
+    LogPlainInks();
+    document->shared = Kernel::MakePtr<Colours>(nullptr); // once is enough
 }
 
 // ---- Pages
@@ -216,8 +237,13 @@ void CPDFDevice::CheckPageSize() const {
 }
 
 void CPDFDevice::CheckPagePlace() const {
-    if (page.left != 0 && !isMoved)
+    if (isMoved)
+        return;
+    if (page.left != 0)
         OutputWarning(Format(LoadLocalisedString(misplacedPageText), int(ConvertToPdf(page.left))));
+    const double paper = GetDocument().GetPageHeight(), drawn = ConvertToPdf(page.Height());
+    if (std::abs(paper - drawn) >= 1) // what is drawn lies at the foot of the page
+        OutputWarning(Format(LoadLocalisedString(otherHeightText), ToInt(drawn), ToInt(paper)));
 }
 
 int CPDFDevice::GetPageNumber() const { return document ? document->GetPageNumber() : 0; }

@@ -74,7 +74,8 @@ public:
 
     // Takes the colour transform for everything that reaches this document; with the flag also the output
     // intent, which PDF/X cannot do without and refuses unless its press is known, or the default profiles.
-    // The manager may be null: then there is no colour management, which is logged for inks.
+    // The manager may be null: then there is no colour management. For inks that is logged, also if this was
+    // never called.
     void SetColourManager(const IColourManager*, bool loadProfiles);
     // The transform that the manager gave, through whichever device of this document; null: none
     const CGDIColourTransform* GetDocumentColours() const;
@@ -106,6 +107,7 @@ public:
     void PDFTranslate(double x, double y);
     bool IsMoved() const { return isMoved; } // by one of these two: the page may show more than its rectangle
     void CheckPagePlace() const;             // before drawing: warns if that will lie beside its place
+    void CheckInks() const;                  // before drawing: logs that nobody has said which they are
 
     double     ConvertToPdf(double length) const { return length / 1000; }
     T2DDblSize ConvertToPdf(const CSize& size) const {
@@ -280,6 +282,7 @@ public:
 private:
     using Handles = std::map<CString, int>;
 
+    struct Colours;
     struct Image;
     class PictureInBands;
     struct Separated;

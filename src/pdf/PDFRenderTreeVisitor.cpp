@@ -28,6 +28,7 @@ void PDFRenderTreeVisitor::BeginPage(const CRect& page, const CRect& trim, const
 void PDFRenderTreeVisitor::Render(RenderTree* tree) {
     const ColourSpace space = GetSettings()->colourSpace;
     pdf->CheckPagePlace();
+    pdf->CheckInks();
     pdf->SetFillUnclosedCurves(true);
     if (space == ColourSpace::Native)
         pdf->SetIsCMYK(tree && tree->GetRoot() && tree->GetRoot()->IsCMYKPreferred());

@@ -166,6 +166,10 @@ void PDFSettings::OnPreOpen(CPDFDevice* device) const {
     if (requireMasterPassword ? IsPDFX()
                               : !masterPassword.empty() || noPrint || noModify || noCopy || noAnnotations)
         device->OutputWarning(LoadLocalisedString(permitsAllText));
+    SetPasswords(device);
+}
+
+void PDFSettings::SetPasswords(CPDFDevice* device) const {
     if (IsPDFX())
         return;
     if ((requirePassword && password.empty()) || (requireMasterPassword && masterPassword.empty()))

@@ -185,6 +185,7 @@ private:
 
     void Init() override;
     void SetVersion(CPDFDevice*) const;
+    void SetPasswords(CPDFDevice*) const; // throws while one that is required is empty
     void MendStoredValues();
 
     CString slideshowOpenScript, slideshowCloseScript;

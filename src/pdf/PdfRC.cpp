@@ -59,8 +59,11 @@ RC_PicMode CPdfRC::SetPicMode(RC_PicMode mode) {
 }
 
 void CPdfRC::Render(CRenderer* page) {
-    if (GetDevice() && GetViewTransform() == T2DLtGeneral()) // else the host has placed the page itself
-        Device().CheckPagePlace();
+    if (GetDevice()) {
+        if (GetViewTransform() == T2DLtGeneral()) // else the host has placed the page itself
+            Device().CheckPagePlace();
+        Device().CheckInks();
+    }
     CCompositeRC::Render(page);
 }
 

@@ -1,3 +1,4 @@
+#include "platform/base/Host.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/common/Memory.h"
 #include "src/bitmaps/CMYKBitmap.h"
@@ -458,6 +459,20 @@ TEST_F(Pages, OneThatBeginsBesideTheOriginIsToldAndItsContentCanBeMoved) {
         const auto seen = Look();
         EXPECT_EQ(ColourAt(*seen, 20, 20), lost ? 0xFFFFFFu : RGB(255, 0, 0)) << way;
         EXPECT_EQ(ColourAt(*seen, 380, 20) == 0xFFFFFFu, lost) << way;
+    }
+}
+
+TEST_F(Pages, OneThatIsNotAsHighAsItsRectangleIsTold) {
+    MixedPage content;
+    for (const auto& [height, told] : {std::pair(300., false), {300.4, false}, {842., true}, {200., true}}) {
+        Open();
+        PDF_begin_page_ext(device->GetHandle(), 400, height, "");
+        CPdfRC context;
+        ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
+        context.Render(&content);
+        EXPECT_EQ(context.GetPDFDevice()->GetOutputWarnings().size(), size_t(told)) << height;
+        device->EndPage();
+        Close();
     }
 }
 
@@ -952,6 +967,35 @@ TEST_F(Pages, AResourcesJpegIsPassedOnWhileItShowsTheSame) {
     resource->ExifRotateLeft();
     resource->ExifRotateLeft();
     EXPECT_FALSE(isPassedOn());
+}
+
+TEST_F(Pages, InksOfAPlainFormulaAreLoggedOnce) {
+    settings.colourSpace = ColourSpace::Cmyk;
+    MixedPage        content;
+    TreeRenderTarget recorder;
+    recorder.BeginDraw();
+    recorder.EndDraw();
+    for (const bool recorded : {false, true}) {
+        int told   = 0;
+        Host().log = [&](std::string_view line) { told += line.find("plain formula") != line.npos; };
+        device     = std::make_unique<CPDFDevice>(&settings);
+        device->Open(FromUtf8(path));
+        for (int page = 0; page < 2; ++page) {
+            device->BeginPage(MixedPage::paper);
+            if (recorded) {
+                PDFRenderTreeVisitor(device.get()).Render(recorder.GetTree());
+            } else {
+                CPdfRC context(RC_ColourOrder::Cmyk);
+                context.SetPDFSettings(&settings);
+                context.Create(MixedPage::paper, device->GetHandle());
+                context.Render(&content);
+            }
+            device->EndPage();
+        }
+        Close();
+        Host().log = nullptr;
+        EXPECT_EQ(told, 1) << recorded;
+    }
 }
 
 TEST_F(Pages, ProfilesComeFromTheColourManager) {

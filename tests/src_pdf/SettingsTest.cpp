@@ -212,11 +212,16 @@ TEST_F(Settings, OlderVersionsLoseNewerModes) {
 TEST_F(Settings, PasswordsReachTheFileButNotUnderPdfX) {
     AddSecrets(settings);
     settings.noPrint = false;
-    Open();
-    device->BeginPage(MixedPage::paper);
-    device->Close();
-    EXPECT_THAT(Ask("pdfinfo -upw sesame %s"), HasSubstr("print:yes copy:no change:no addNotes:no"));
-    EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Incorrect password"));
+    for (const bool prepared : {true, false}) {
+        device = std::make_unique<CPDFDevice>(&settings);
+        if (prepared)
+            settings.OnPreOpen(device.get());
+        ASSERT_TRUE(device->Open(FromUtf8(path)));
+        device->BeginPage(MixedPage::paper);
+        device->Close();
+        EXPECT_THAT(Ask("pdfinfo -upw sesame %s"), HasSubstr("print:yes copy:no change:no addNotes:no"));
+        EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Incorrect password")) << prepared;
+    }
 
     settings.pdfVersion = PDFSettings::PdfX1;
     Publish([](CRenderContext&) {});
