@@ -65,6 +65,8 @@ private:
 
 // By which readers find the text again
 std::string NameGlyph(std::u16string_view text, uint32_t glyph) {
+    if (text.size() == 2 && text[0] >> 10 == 0xD800 >> 10)
+        return FormatA("u%X", 0x10000 + ((text[0] & 0x3FF) << 10 | (text[1] & 0x3FF)));
     std::string name;
     for (const char16_t unit : text.substr(0, 8))
         name += FormatA("%04X", unsigned(unit));
@@ -132,8 +134,16 @@ bool PostScriptSink::Text(const State& state, const TextRun& run) {
         size_t end = run.text.size(); // where the next one begins, in the order of the text
         for (const TovixFonts::GlyphPlace& other : run.places)
             end = other.unit > glyph.unit ? std::min<size_t>(end, other.unit) : end;
-        return run.glyphs.empty() ? std::u16string_view(run.text).substr(glyph.unit, end - glyph.unit)
-                                                : std::u16string_view();
+        if (!run.glyphs.empty())
+            return {};
+        if (glyph.glyph == 0) // the box for all letters that the font lacks
+            return u"\uFFFD";
+        const auto letters = std::u16string_view(run.text).substr(glyph.unit, end - glyph.unit);
+        if (std::ranges::count(run.places, glyph.unit, &TovixFonts::GlyphPlace::unit) > 1) // with its accents
+            for (size_t i = 0; i < letters.size(); ++i)
+                if (size.face->Glyph(letters[i]) == glyph.glyph)
+                    return letters.substr(i, 1);
+        return letters;
     };
     for (const TovixFonts::GlyphPlace& glyph : run.places) {
         const T2DDblPoint at = toDevice.ApplyTo(T2DDblPoint(glyph.x, glyph.y));

@@ -127,7 +127,7 @@ public:
     bool         AllowSubsampled() const override { return false; }
     double       GetThinnestLine() const override { return std::max(GetDeviceDpi() / 300., 1.); } // as in PDF
     double       GetDashUnit() const override { return std::max(GetDeviceDpi() / 96., 1.); }
-    virtual bool NeedAnsiText() const { return true; }
+    virtual bool NeedAnsiText() const { return false; } // else letters beyond the code page are outlines
     virtual bool CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
     virtual bool CanPlayWhole() const { return true; }  // metafiles; else their records are drawn
     bool         NeedVectorText(const CString&, const CWordArray* glyphs) const override;

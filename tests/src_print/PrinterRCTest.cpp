@@ -467,8 +467,8 @@ TEST(PrinterRC, SmallTextHasTheInkOfItsOutlinesAndIsFoundAgain) {
     Drawn page([](CRenderContext& context) {
         const CBrushSession ink(&context, RGB(0, 0, 0));
         for (int line = 0; line < 20; ++line)
-            Write(context, CGDIFont(u"Liberation Serif", -9500), {10, 20 + 12 * line},
-                  u"Eine Prüfung (1) shows how much ink the letters of a column get.");
+            Write(context, CGDIFont(u"DejaVu Serif", -8500), {10, 20 + 12 * line},
+                  u"Łódź, Αθήνα, q\u0301 eine Prüfung (1) shows how much ink the letters get.");
     });
     for (const int dpi : {300, 600}) {
         const CSize paper(MixedPage::points.cx * dpi / 72, MixedPage::points.cy * dpi / 72);
@@ -485,7 +485,8 @@ TEST(PrinterRC, SmallTextHasTheInkOfItsOutlinesAndIsFoundAgain) {
 
         const Outcome read = test::Run("cd " + job.folder.Path() +
                                        " && ps2pdf job.ps && pdftotext job.pdf - && pdfinfo job.pdf");
-        EXPECT_EQ(CountOf(read.output, "Eine Prüfung (1) shows how much ink the letters"), 20) << read.output;
+        EXPECT_EQ(CountOf(read.output, "Łódź, Αθήνα, q\u0301 eine Prüfung (1) shows"), 20)
+            << read.output;
         EXPECT_THAT(read.output, HasSubstr("Prüfung (1)\n"));
     }
 }
