@@ -121,7 +121,9 @@ void CleanRing(T2DArrayPoint& ring, std::optional<T2DLineBody>& body, const T2DA
             return;
         cut = ChooseCut(ring, &*body);
     }
-    const auto isInside = [&](CPoint from, CPoint to) { return body->Surrounds(from, to); };
+    const auto isInside = [&](CPoint from, CPoint to) {
+        return body->SurroundsMiddle(from, to, body->GetRounding()) && body->Surrounds(from, to);
+    };
     if (!cut && std::ranges::adjacent_find(ring, std::not_fn(isInside)) == ring.end())
         ring.clear(); // all of it lies in the ink
 }

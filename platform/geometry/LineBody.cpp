@@ -50,7 +50,8 @@ T2DLineBody::T2DLineBody(const T2DArrayPoint& ring)
         area += T2DWinding::Cross(ring[0], At(i), At(i + 1)) / 2;
         length += T2DDblPoint(At(i)).Distance(At(i + 1));
     }
-    longSide = std::max(2 * std::abs(area) / length, length / mostSides);
+    width    = 2 * std::abs(area) / length;
+    longSide = std::max(width, length / mostSides);
 }
 
 bool T2DLineBody::Holds(T2DDblPoint point) {
@@ -90,12 +91,11 @@ bool T2DLineBody::Surrounds(T2DDblPoint from, T2DDblPoint to) {
     });
     crossings.push_back(1);
     std::ranges::sort(crossings);
-    // Edges are rounded: they lie a little inside the ink, or seem open next to where they cross.
-    constexpr double rounding = 2, least = 1.0 / 32;
+    constexpr double least = 1.0 / 32; // next to where edges cross they may seem open
     double           start = 0;
     for (const double end : crossings) {
         if (end - start > least &&
-            !SurroundsMiddle(PointBetween(from, to, start), PointBetween(from, to, end), rounding))
+            !SurroundsMiddle(PointBetween(from, to, start), PointBetween(from, to, end), GetRounding()))
             return false;
         start = end;
     }

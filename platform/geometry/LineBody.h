@@ -55,11 +55,15 @@ public:
     bool SurroundsMiddle(T2DDblPoint from, T2DDblPoint to, double aside = 1.0 / 64);
     bool Surrounds(T2DDblPoint from, T2DDblPoint to);
 
+    // Edges are rounded, and round ones are chords, so they may lie a little inside the ink.
+    double GetRounding() const { return 2 + width / 1000; }
+
 private:
     CPoint At(size_t i) const { return ring[i < ring.size() ? i : 0]; }
     int    WindingOf(size_t level, size_t first, size_t length, T2DDblPoint);
 
     const T2DArrayPoint& ring;
     int64_t              testsLeft;
+    double               width;    // of the line, about
     double               longSide; // what is longer may be open beside its middle
 };

@@ -147,20 +147,31 @@ double GetDistance(const CLineStyle& style) {
     return std::abs(style.GetOffset()) - std::abs(style.GetWidth()) * (back + thinLine);
 }
 
-// Leaves out what lies nearer to the rims than that, as the line beside one of them has no room there.
-T2DPolyPolygon LeaveRoom(T2DPolyPolygon area, const T2DPolyPolygon& rims, double distance) {
-    CLineStyleSolid wide(2 * distance);
-    wide.SetJoinStyle(CLineStyle::Join_Rounded);
-    COutlineLineVisitor near;
-    wide.Generate(rims.points, rims.counts, true, &near, distance / 100);
+// Where a line beside the rims has room: beyond its own near edge, all the way round.
+T2DPolyPolygon GetRoomBeside(const T2DPolyPolygon& rims, const CLineStyle& style) {
+    const Turn turn = GetTurn(rims);
+    if (turn == Turn::Unknown)
+        return {};
 
-    const CRect    everywhere = area.GetBBox();
-    T2DPolyPolygon far;
-    T2DShapeMan::Intersect(near.GetOutline(), T2DFill::Winding, everywhere, T2DFill::EvenOdd, &far);
-    far += T2DPolyPolygon(everywhere);
-    if (!T2DShapeMan::Intersect(area, T2DFill::EvenOdd, far, T2DFill::EvenOdd, &area))
-        return CRect(everywhere.TopLeft(), everywhere.TopLeft()); // has no room at all
-    return area;
+    // From the moved path back to that edge, and a little further, since both are rounded
+    const double    back = 1.002 * (std::abs(style.GetOffset()) - GetDistance(style)) + 2;
+    CLineStyleSolid toEdge;
+    toEdge.SetJoinStyle(style.GetJoinStyle(), style.GetMiter());
+    toEdge.SetOffset(std::copysign(back, -style.GetOffset()));
+    T2DPolyPolygon edges;
+    rims.ForEachPolygon([&](std::span<const CPoint> rim) {
+        const T2DArrayPoint path(rim.data(), int(rim.size()));
+        const T2DArrayPoint edge = toEdge.ApplyOffset(style.ApplyOffset(path, true), true);
+        if (!edge.empty())
+            edges += edge;
+    });
+
+    const bool     clockwise = turn == Turn::Clockwise;
+    T2DPolyPolygon room      = T2DShapeMan::GetMovedShape(edges, clockwise);
+    const bool     inwards   = style.GetOffset() < 0;
+    if (clockwise != inwards)
+        room += T2DPolyPolygon(style.GetApproxBBox(rims.GetBBox(), true));
+    return room.IsEmpty() ? CRect(rims.points[0], rims.points[0]) : room;
 }
 
 } // namespace
@@ -189,9 +200,7 @@ RimsOfShape::RimsOfShape(const CLineStyle& style, const T2DArrayPoint& points, c
             limit = GetLimitOfDashes(style, rims, resolution);
         return;
     }
-    limit.area = GetOwnSide(style, rims, isOffset ? offset < 0 : GetWidthToInner(style) > 0);
-    if (isOffset && !limit.area.IsEmpty())
-        limit.area = LeaveRoom(std::move(limit.area), rims, GetDistance(style) - 1);
+    limit.area = isOffset ? GetRoomBeside(rims, style) : GetOwnSide(style, rims, GetWidthToInner(style) > 0);
 }
 
 bool CLineStyleHelper::Init(const CPoint* points, int count, bool isClosed) {

@@ -53,7 +53,8 @@ bool CLineStyle::ApplyOffset(const CPoint* points, int count, bool closed, T2DAr
     // Where the path turns towards the line, pieces shorter than the offset leave loops. They lie inside the
     // wide line whose edge this is, as with double lines.
     CLineStyleSolid wide(2 * std::abs(offset));
-    wide.SetJoinStyle(join, miterLimit);
+    // Of a round corner, chords would seem to lie inside.
+    wide.SetJoinStyle(join == Join_Rounded ? Join_Beveled : join, miterLimit);
     COutlineLineVisitor body;
     wide.Generate(points, count, closed, &body, std::abs(offset) / 1000);
     out.CleanInnerLoops(body.GetOutline().points);

@@ -420,6 +420,24 @@ TEST(Stroker, APathThatMovesInwardsFurtherThanThereIsRoomIsGone) {
     }
 }
 
+TEST(Stroker, ALineRoundAStarIsThereAtEveryDistance) {
+    for (const int points : {4, 5, 8, 24}) {
+        T2DArrayPoint star;
+        for (int i = 0; i < 2 * points; ++i) {
+            const double angle = i * std::numbers::pi / points, radius = i % 2 ? 12'000 : 24'000;
+            star.push_back(T2DDblPoint(radius * std::sin(angle), -radius * std::cos(angle)).Round());
+        }
+        star.AddClose();
+        CLineStyleSolid line(1500);
+        line.SetJoinStyle(CLineStyle::Join_Rounded);
+        for (int distance = 100; distance <= 9000; distance += 100) {
+            line.SetOffset(distance);
+            const CRect box = line.ApplyOffset(star, true).GetBBox();
+            EXPECT_NEAR(box.top, -24'000 - distance, 10) << points << " points, " << distance;
+        }
+    }
+}
+
 // The sides of these lie in the ink of others, but for their ends.
 TEST(Stroker, AStarDrawnInOneStrokeKeepsAllSidesWhenItMoves) {
     for (const auto& [tips, step] : {std::pair(5, 2), {7, 2}, {7, 3}, {9, 4}})
@@ -546,6 +564,32 @@ TEST(Stroker, TheInnerLineOfADoubleLineKeepsItsDistanceFromTheWholeShape) {
                 EXPECT_EQ(missing, 0);
                 EXPECT_EQ(inner > 40, width <= 8000) << inner; // the others have no room
             }
+}
+
+// Also at corners that are cut, which is nearer to the path than the line is elsewhere
+TEST(Stroker, ALineBesideAShapeIsWholeAtItsCorners) {
+    const Points shapes[] = {{{0, 0}, {40'000, 0}, {40'000, 40'000}, {0, 40'000}},
+                             {{0, 0}, {48'000, 10'000}, {0, 20'000}},
+                             {{20'000, 0}, {26'000, 30'000}, {60'000, 36'000}, {0, 40'000}}};
+    for (const Points& corners : shapes)
+        for (const auto join :
+             {CLineStyle::Join_Direct, CLineStyle::Join_Rounded, CLineStyle::Join_Beveled}) {
+            SCOPED_TRACE(testing::Message() << corners.size() << " corners, the last at " << corners.back().y
+                                            << ", join " << join);
+            const T2DArrayPoint shape(corners.data(), int(corners.size()));
+            CLineStyleSolid     style(1600);
+            style.SetJoinStyle(join);
+            style.SetOffset(5000);
+            COutlineLineVisitor line;
+            style.Generate(shape, {int(shape.size())}, true, &line, 10);
+            const T2DArrayPoint middle = style.ApplyOffset(shape, true);
+            for (size_t i = 1; i < middle.size(); ++i) {
+                const T2DLine side(middle[i - 1], middle[i]);
+                for (const double aside : {-700, 0, 700})
+                    EXPECT_NE(GetWinding(line.GetOutline(), side.Parallel(aside).GetParametricPoint(0.5)), 0)
+                        << i << ", " << aside;
+            }
+        }
 }
 
 TEST(Stroker, RoundDotsOfAnAlignedLineLieStraightBesideItsPath) {
