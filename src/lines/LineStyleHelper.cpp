@@ -18,18 +18,33 @@ namespace {
 constexpr size_t mostPointsToCut       = 4096; // a coast of 20,000 would take a third of a second
 constexpr size_t mostPointsToCutDashes = 1024; // of double lines, which are cut to two lines that take longer
 
-// A path that crosses itself has no two sides. One that does not turns once, all the way round.
+// A path that crosses itself has no two sides. One that does not turns once, all the way round. At the tip of a
+// curve, whole units can leave steps that go back and forth: they tell no direction.
 bool CrossesItself(std::span<const CPoint> ring) {
-    double angle = 0;
-    Step   last;
-    for (size_t i = 0; i <= ring.size(); ++i) { // and on to where it began
-        const Step step = Step::Between(ring[i % ring.size()], ring[(i + 1) % ring.size()]);
-        if (step.Dot(step) == 0)
-            continue;
+    if (ring.empty())
+        return false;
+    const CRect  box      = T2DArrayPoint(ring.data(), int(ring.size())).GetBBox();
+    const double shortest = std::max(box.Width(), box.Height()) / 1000.;
+    double       angle    = 0;
+    CPoint       from     = ring.front();
+    Step         first, last;
+    const auto   turn = [&](Step step) {
         if (last.Dot(last) != 0)
             angle += std::atan2(last.Cross(step), last.Dot(step));
         last = step;
+    };
+    for (const CPoint& to : ring) {
+        const Step step = Step::Between(from, to);
+        if (step.Length() <= shortest)
+            continue;
+        if (first.Dot(first) == 0)
+            first = step;
+        turn(step);
+        from = to;
     }
+    if (const Step back = Step::Between(from, ring.front()); back.Length() > shortest)
+        turn(back);
+    turn(first);
     return std::abs(RoundHalfUp(angle / (2 * std::numbers::pi))) != 1;
 }
 

@@ -670,6 +670,14 @@ void DrawChainOfAnUpsideDownBoxUnderAWarp(CRenderContext& page) {
     page.PopMesh();
 }
 
+void DrawInnerLineOfPointedLetters(CRenderContext& page) {
+    CLineStyleSolid inner(14'000);
+    inner.SetAlignInner();
+    const CPenSession  pen(&page, CFillSolid::GetStockBlack(), &inner);
+    const CFontSession font(&page, CGDIFont(u"Liberation Sans", -72'000));
+    page.TextOutW(CPoint(24'000, 90'000), u"A4");
+}
+
 void DrawSpotColourAfterManyTranslucentShapes(CRenderContext& page) {
     const CFillSolid        glass{CRGBColour(coral)}, spot{sheet::MakeSpotColour()};
     const CTransparencyFlat half(128);
@@ -851,6 +859,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawSkewedGradientOfManyPages},
                          {"pdf-press", DrawFadingSpotColourUnderAWarp},
                          {"pdf-press", DrawPictureInATranslucentRecolouring},
+                         {"pdf", DrawInnerLineOfPointedLetters},
+                         {"ps", DrawInnerLineOfPointedLetters},
                          {"pdf-plates", DrawSpotColourAfterManyTranslucentShapes},
                          {"pdf", PlacePictureInATranslucentRecolouring},
                          {"target", DrawChainOfAnUpsideDownBoxUnderAWarp},
