@@ -65,15 +65,16 @@ Iterator FindOther(CPoint than, Iterator from, Iterator end) {
 }
 
 // In a bend that is tighter than half the line, the edge on the inside runs backwards, across the line. So it
-// begins behind all corners that take it back to where it began; or nearly there, if the next stretch is too
-// short for that corner. After a quarter turn it may come back.
+// begins behind all corners that take it back to where it began; or nearly there, if a stretch beside the
+// corner is too short for it. After a quarter turn it may come back.
 template <class Iterator>
 Iterator SkipTightEnd(Iterator start, Iterator end, double aside) {
     Iterator corner = FindOther(*start, start, end);
     if (corner == end)
         return start;
-    Step ahead = Step::Between(*start, *corner);
-    ahead      = ahead / ahead.Length();
+    Step   ahead      = Step::Between(*start, *corner);
+    double roomBefore = ahead.Length();
+    ahead             = ahead / roomBefore;
     for (Step unit = ahead; unit.Dot(ahead) > 0;) {
         const Iterator next = FindOther(*corner, corner, end);
         if (next == end)
@@ -85,14 +86,15 @@ Iterator SkipTightEnd(Iterator start, Iterator end, double aside) {
         if (turn > 0) {
             const double back = turn / (1 + unit.Dot(unitAfter)); // from the corner to where the edges cross
             const Step   crossing = unit.Inward() * aside - unit * back;
-            const double least    = back > room ? std::abs(aside) / 4 : 0;
+            const double least    = back > std::min(room, roomBefore) ? std::abs(aside) / 4 : 0;
             if (ahead.Dot(Step::Between(*start, *corner) + crossing) <= least) {
                 start = corner;
                 ahead = unitAfter;
             }
         }
-        unit   = unitAfter;
-        corner = next;
+        roomBefore = start == corner ? after.Length() : room;
+        unit       = unitAfter;
+        corner     = next;
     }
     return start;
 }

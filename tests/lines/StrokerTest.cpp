@@ -608,6 +608,24 @@ TEST(Stroker, RoundDotsOfAnAlignedLineLieStraightBesideItsPath) {
 }
 
 // Also where they end just behind a corner, or behind a point of a flattened curve: nothing lies on the path.
+// Curves begin with shorter steps than they go on with; rounded to units, these turn by more than the curve.
+TEST(Stroker, ADoubleLineAlongAnArcEndsFlat) {
+    for (int radius = 9000; radius < 25'000; radius += 500)
+        for (const int side : {1, -1}) {
+            Points path;
+            for (const int along : {0, 38, 77, 154, 308, 616, 1232, 2464, 3700, 4900}) {
+                const double angle = double(along) / radius;
+                path.emplace_back(RoundHalfUp(-radius * std::sin(angle)),
+                                  RoundHalfUp(side * radius * std::cos(angle)));
+            }
+            CLineStyleSolid style(8000);
+            style.SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
+            COutlineLineVisitor line;
+            Generate(style, path, line);
+            EXPECT_LT(line.GetOutline().GetBBox().right, 100) << radius << ", " << side;
+        }
+}
+
 TEST(Stroker, TheLinesOfADoubleLineEndPlainly) {
     const auto expectClearPath = [](const CLineStyle& style, const Points& path) {
         Canvas canvas(150, 100);
