@@ -81,6 +81,11 @@ double GetLineWidth(const CGDIPen* pen) {
     return pen && !pen->IsNone() ? std::abs(pen->GetLineStyle()->GetWidth()) : 0;
 }
 
+bool ShowsOverlaps(const CGDIPen& pen) {
+    return !pen.GetTransparency()->IsNone() || pen.GetBlendMode() != Fill::Normal ||
+           pen.GetFill()->HasAlphaChannel();
+}
+
 bool IsWiderThanBends(const CGDIPen& pen, std::span<const T2DCurve> curves, const T2DLtGeneral& toPage) {
     constexpr double thin = 1500, slender = 12, spare = 1.05;
     const double     width     = GetLineWidth(&pen);

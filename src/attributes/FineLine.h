@@ -30,6 +30,9 @@ double GetLineWidth(const CGDIPen*); // 0: it draws none
 // get its outline, where that shows on a page of 72000 units to the inch: of many thin lines it is too long.
 bool IsWiderThanBends(const CGDIPen&, std::span<const T2DCurve>, const T2DLtGeneral& toPage);
 
+// Is it seen where the pen has painted twice?
+bool ShowsOverlaps(const CGDIPen&);
+
 bool AreUnitsVisible(const T2DLtGeneral& toDevice);
 bool FitsFineUnits(const CRect&); // or are its coordinates too large for them?
 bool HasFewUnits(const CRect&);   // it may be on a page in pixels, however large that will be shown

@@ -58,6 +58,8 @@ public:
     virtual void DecrementTruncateDrawCount() {}
     virtual void SuspendDrawCount(bool) {}
 
+    virtual bool ShowsOverlaps() const { return false; } // is it seen where the pen has painted twice?
+
     virtual void WarnOfUnfinishedLine() {} // it asked for more pieces or work than one line may have
 
     // --- In device pixels, for lines that are painted into a bitmap first ---

@@ -20,14 +20,26 @@ void CFillingLineVisitor::VisitText(const T2DOutline& letters) {
 void CFillingLineVisitor::Flush() {
     if (HasMoreRims())
         return;
-    CutToLimit(polygons);
-    if (polygons.points.empty())
+    CutToLimit(polygons); // each path has its own
+    if (holdsPaths)
+        held += std::exchange(polygons, {});
+    else
+        FillByWinding(polygons);
+}
+
+void CFillingLineVisitor::EndPaths() {
+    holdsPaths = false;
+    FillByWinding(held);
+}
+
+void CFillingLineVisitor::FillByWinding(T2DPolyPolygon& area) {
+    if (area.points.empty())
         return;
     const int former = SetFillMode(int(T2DFill::Winding));
-    FillPolygons(polygons);
+    FillPolygons(area);
     SetFillMode(former);
-    polygons.points.clear(); // the memory serves the next line
-    polygons.counts.clear();
+    area.points.clear(); // the memory serves the next line
+    area.counts.clear();
 }
 
 void CDrawingLineVisitor::VisitObject(const T2DLtGeneral& placement, const CChain& chain, int index) {

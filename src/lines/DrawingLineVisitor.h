@@ -13,13 +13,20 @@ public:
     void VisitOutline(const T2DOutline&) override;
     void VisitText(const T2DOutline&) override;
     void Flush() override;
+    void BeginPaths() override { holdsPaths = ShowsOverlaps(); }
+    void EndPaths() override;
 
 protected:
     virtual int  SetFillMode(int mode)               = 0; // 1 even-odd, 2 winding; gives the former one
     virtual void FillPolygons(const T2DPolyPolygon&) = 0; // with the pen's fill and transparency
+    virtual bool ShowsOverlaps() const { return false; }  // is it seen where the pen has painted twice?
 
 private:
+    void FillByWinding(T2DPolyPolygon&); // and empties it
+
     T2DPolyPolygon polygons;
+    T2DPolyPolygon held; // of the paths that are complete
+    bool           holdsPaths = false;
 };
 
 // Draws a line through a renderer:
@@ -41,6 +48,7 @@ public:
 private:
     int  SetFillMode(int mode) override;
     void FillPolygons(const T2DPolyPolygon&) override;
+    bool ShowsOverlaps() const override { return renderer && renderer->ShowsOverlaps(); }
 
     Kernel::CPtr<IDrawingLineRenderer> renderer; // null: nothing is drawn
 };

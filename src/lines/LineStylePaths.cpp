@@ -101,7 +101,12 @@ void CLineStyle::Generate(const T2DArrayPoint& points, const std::vector<int>& c
             return;
         }
     }
+    const bool several = visitor && counts.size() > 1;
+    if (several)
+        visitor->BeginPaths();
     ForEachSubPath(points, counts, generate);
+    if (several)
+        visitor->EndPaths();
 }
 
 TCRect CLineStyle::GetBBox(const CPoint* points, int count, bool closed) const {

@@ -50,6 +50,11 @@ public:
     virtual void BeginRims(Limit, Turn) {}
     virtual void EndRims() {}
 
+    // Between these two come the lines of all paths of one object. A translucent one fills them as one: no
+    // path shows where another's line lies on it.
+    virtual void BeginPaths() {}
+    virtual void EndPaths() {}
+
     // About this many points will follow on each edge.
     virtual void ExpectPoints(size_t) {}
 

@@ -1,6 +1,7 @@
 #include "src/render/DrawingLineRendererRC.h"
 
 #include "platform/base/Resources.h"
+#include "src/attributes/FineLine.h"
 #include "src/render/Device.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
@@ -27,6 +28,10 @@ void DrawingLineRendererRC::WarnOfUnfinishedLine() {
     constexpr unsigned unfinishedLineText = 21001;
     if (const CDevice* device = GetDevice())
         device->OutputWarning(LoadLocalisedString(unfinishedLineText));
+}
+
+bool DrawingLineRendererRC::ShowsOverlaps() const {
+    return CurrentPen() && TovixGDI::ShowsOverlaps(*CurrentPen());
 }
 
 const CGDIPen*   DrawingLineRendererRC::CurrentPen() const { return context->CurrentPen(); }

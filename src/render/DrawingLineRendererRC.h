@@ -16,6 +16,7 @@ public:
     std::optional<CRect> GetVisibleArea() const override;
 
     const CGDIPen*   CurrentPen() const override;
+    bool             ShowsOverlaps() const override;
     void             PushPen(const CGDIPen*) override;
     const CGDIPen*   PopPen() override;
     void             PushBrush(const CGDIBrush*) override;

@@ -1,7 +1,7 @@
 #include "src/rendertarget/DrawingLineRendererRT.h"
 
 #include "platform/geometry/Scratch.h"
-#include "src/attributes/Pen.h"
+#include "src/attributes/FineLine.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/DrawingLineVisitorRenderTarget.h"
 
@@ -15,6 +15,8 @@ void DrawingLineRendererRT::LineStylePolyPolygon(const T2DArrayPoint&    points,
 }
 
 std::optional<CRect> DrawingLineRendererRT::GetVisibleArea() const { return target.GetVisibleArea(); }
+
+bool DrawingLineRendererRT::ShowsOverlaps() const { return pen && TovixGDI::ShowsOverlaps(*pen); }
 
 const CGDIPen* DrawingLineRendererRT::PopPen() {
     if (formerPens.empty())

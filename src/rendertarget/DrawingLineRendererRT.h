@@ -18,6 +18,7 @@ public:
     std::optional<CRect> GetVisibleArea() const override;
 
     const CGDIPen* CurrentPen() const override { return pen; }
+    bool           ShowsOverlaps() const override;
     void           PushPen(const CGDIPen* other) override { formerPens.push_back(std::exchange(pen, other)); }
     const CGDIPen* PopPen() override;
 

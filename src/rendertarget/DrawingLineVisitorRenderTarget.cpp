@@ -1,6 +1,6 @@
 #include "src/rendertarget/DrawingLineVisitorRenderTarget.h"
 
-#include "src/attributes/Pen.h"
+#include "src/attributes/FineLine.h"
 #include "src/rendertarget/IRenderTarget.h"
 
 namespace TovixGDI {
@@ -26,5 +26,7 @@ void CDrawingLineVisitorRenderTarget::FillPolygons(const T2DPolyPolygon& area) {
     const CGDIBrush brush = GetBrushOf(pen);
     target->DrawPolyPolygon(area.points, area.counts, true, &brush, nullptr);
 }
+
+bool CDrawingLineVisitorRenderTarget::ShowsOverlaps() const { return pen && TovixGDI::ShowsOverlaps(*pen); }
 
 } // namespace TovixGDI

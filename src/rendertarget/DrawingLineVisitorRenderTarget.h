@@ -19,6 +19,7 @@ public:
 private:
     int  SetFillMode(int mode) override;
     void FillPolygons(const T2DPolyPolygon&) override;
+    bool ShowsOverlaps() const override;
 
     IRenderTarget* target; // null: nothing is drawn
     const CGDIPen* pen;

@@ -14,6 +14,7 @@
 #include "tests/support/Pixels.h"
 
 #include <TovixGDI/Fills.h>
+#include <TovixGDI/LineStyles.h>
 #include <TovixGDI/Meshes.h>
 
 #include <functional>
@@ -318,6 +319,61 @@ TEST(BothRoads, AnOpenCurveTakesNothingFromAClosedOne) {
             EXPECT_EQ(view.Row(70)[4 * 80], fillOpen ? 0 : 255);
         }
     }
+}
+
+// Half of its colour wherever the opaque line is, be it once or twice, and nowhere else
+TEST(BothRoads, ATranslucentLineIsEvenWhereTwoPathsOfItsObjectMeet) {
+    T2DPolyPolygon o, grid;
+    for (const int radius : {5500, 2500}) {
+        T2DArrayPoint rim;
+        for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.08)
+            rim.push_back({10000 + ToInt(radius * std::cos(angle)), 10000 + ToInt(radius * std::sin(angle))});
+        o += T2DPolyPolygon(rim, {int(rim.size())}, true);
+    }
+    for (int at = 5000; at <= 15000; at += 2500) {
+        grid += T2DPolyPolygon(Path({{at, 3000}, {at, 17000}}), {2}, false);
+        grid += T2DPolyPolygon(Path({{3000, at}, {17000, at}}), {2}, false);
+    }
+
+    const auto dashes = MakePtr<CLineStyleDashed>(4000);
+    dashes->SetLineCap(CLineStyle::Round);
+    const auto twofold = MakePtr<CLineStyleSolid>(4000);
+    twofold->SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
+    const std::pair<const char*, CPtr<CLineStyle>> styles[] = {{"thin", MakePtr<CLineStyleSolid>(1000)},
+                                                               {"wide", MakePtr<CLineStyleSolid>(4000)},
+                                                               {"widest", MakePtr<CLineStyleSolid>(7000)},
+                                                               {"dashes", dashes},
+                                                               {"double", twofold}};
+    const CTransparencyFlat                        half(128);
+    for (const auto& [name, style] : styles)
+        for (const bool closed : {true, false}) {
+            const T2DPolyPolygon& paths = closed ? o : grid;
+            const auto            draw  = [&](const CGDIPen& pen) {
+                return Pages({[&](CRenderContext& page) {
+                                  const CPenSession session(&page, pen);
+                                  closed ? page.PolyPolygon(paths) : page.PolyPolyline(paths);
+                              },
+                              [&](IRenderTarget& page) {
+                                  page.DrawPolyPolygonLine(paths.points, paths.counts, closed, &pen);
+                              }});
+            };
+            const Pages opaque = draw(CGDIPen(CFillSolid::GetStockBlack(), nullptr, style.get()));
+            const Pages faint  = draw(CGDIPen(CFillSolid::GetStockBlack(), &half, style.get()));
+            for (const auto view : {&Pages::OfContext, &Pages::OfTarget}) {
+                int wrong = 0;
+                for (int y = 0; y < side; ++y)
+                    for (int x = 0; x < side; ++x) {
+                        const int full  = (opaque.*view)().Row(y)[4 * x],
+                                  level = (faint.*view)().Row(y)[4 * x];
+                        wrong += std::abs((255 + full) / 2 - level) > 40;
+                    }
+                EXPECT_EQ(wrong, 0) << name << (closed ? ", o" : ", grid")
+                                    << (view == &Pages::OfContext ? " on a context" : " on a target");
+                if (wrong)
+                    Show((faint.*view)(), std::string("paths-") + name + (closed ? "-o-" : "-grid-") +
+                                              (view == &Pages::OfContext ? "context" : "target"));
+            }
+        }
 }
 
 // The curve starts and ends level, so its ends are upright.
