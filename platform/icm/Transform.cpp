@@ -154,6 +154,8 @@ bool Joins(const HTRANSFORM& transform, COLORTYPE from, COLORTYPE to) {
     return transform && transform->translator.Takes(Describe(from), Describe(to));
 }
 
+HPROFILE GetDestination(const HTRANSFORM& transform) { return transform ? transform->recipe.to : nullptr; }
+
 bool Bitmap(const HTRANSFORM& transform, const void* from, BMFORMAT fromFormat, int width, int height,
             ptrdiff_t fromStride, void* to, BMFORMAT toFormat, ptrdiff_t toStride) {
     Rows       source(static_cast<const BYTE*>(from), Describe(fromFormat), width, height, fromStride);

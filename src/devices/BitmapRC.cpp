@@ -153,11 +153,17 @@ void CBitmapRC::Destroy() {
     backgroundRect.SetRectEmpty();
 }
 
+void CBitmapRC::NoteProfile() const {
+    if (bitmap)
+        profile.Note(*bitmap, GetColourTransform());
+}
+
 Kernel::CPtr<CBitmap> CBitmapRC::GetBitmap(const CGDIColourTransform* transform, const CRect* part,
                                            bool copy) const {
     FinishQueuedDrawing();
     if (!bitmap)
         return nullptr;
+    NoteProfile();
     const bool inks = transform ? transform->DestIsCMYK() : bitmap->IsCMYK();
     const bool converts =
         inks != bitmap->IsCMYK() || (transform && transform->HasTransform(bitmap->IsCMYK()));
@@ -173,6 +179,10 @@ Kernel::CPtr<CBitmap> CBitmapRC::GetBitmap(const CGDIColourTransform* transform,
     if (!made->Create(size.cx, size.cy, inks ? 40 : 32, OrderOf(inks), Kernel::BitmapOrigin::Top))
         return nullptr;
     made->Convert(transform, bitmap.get(), part);
+    if (converts)
+        PageProfile().Note(*made, transform);
+    else
+        made->SetProfile(bitmap->GetProfile());
     // Where nothing is drawn on a page without paper, a part of it covers nothing.
     if (auto* const colours = dynamic_cast<CLtBitmap*>(made.get()); colours && bitmap->IsTransparent())
         colours->NoteAlphaChange();
@@ -186,16 +196,19 @@ CLtBitmap* CBitmapRC::GetLtBitmap() const {
 
 CCMYKBitmap* CBitmapRC::GetCMYKBitmap() const {
     FinishQueuedDrawing();
+    NoteProfile();
     return dynamic_cast<CCMYKBitmap*>(bitmap.get());
 }
 
 Kernel::CPtr<CBitmap> CBitmapRC::DetachBitmap(const CGDIColourTransform* transform) {
     Kernel::CPtr<CBitmap> result = GetBitmap();
     if (result && transform) {
-        if (transform->DestIsCMYK() != result->IsCMYK())
+        if (transform->DestIsCMYK() != result->IsCMYK()) {
             result = GetBitmap(transform);
-        else
+        } else {
             result->Convert(transform, result.get());
+            PageProfile().Note(*result, transform);
+        }
     }
     bitmap = nullptr;
     return result;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "src/bitmaps/Bitmap.h"
+#include "src/colour/PageProfile.h"
 #include "src/pixelops/FilterType.h"
 #include "src/render/RenderContext.h"
 
@@ -53,7 +54,8 @@ public:
     void         Destroy() override;
     void         Render(CRenderer*) override; // without a bitmap, that is an error again
 
-    // The bitmap itself, unless a conversion, a part or a copy is asked for
+    // The bitmap itself, unless a conversion, a part or a copy is asked for. One in inks knows the profile
+    // that the colours have passed.
     Kernel::CPtr<CBitmap> GetBitmap(const CGDIColourTransform* = nullptr, const CRect* part = nullptr,
                                     bool copy = false) const;
     CLtBitmap*            GetLtBitmap() const;
@@ -173,6 +175,7 @@ protected:
 
 private:
     void                BindDevice(const CRect& clip);
+    void                NoteProfile() const;
     bool                CanKeepAlpha(); // in the pixels: a picture without paper
     bool                HasOwnDC() const;
     std::array<CDC*, 2> GetClippedDCs();
@@ -200,6 +203,7 @@ private:
     void DrawWithPictureFill(const CFillBitmap&, const CRect&, const CRect& shown, Drawing);
 
     Kernel::CPtr<CBitmap> bitmap;
+    mutable PageProfile   profile;
     bool                  needsDevice  = true;
     double                thinnestLine = 1, dashUnit = 1;
     FilterType            filter = FilterType::Nearest;

@@ -114,13 +114,13 @@ int BitmapRenderTarget::Attach(Kernel::CPtr<CBitmap> attached, BitmapRenderBlend
     if (!attached)
         return NoBitmap;
     DetachRenderers();
-    lacksBitmap = false;
     bitmap      = std::move(attached);
     pixelFormat = GetPixelFormat(bitmap.get());
     blendFormat = blend;
     SetDeviceClipRect(CRect(CPoint(), bitmap->Size()));
 
     const BlendSpanTable* table = GetBlendSpanTable(pixelFormat, blendFormat, backdropMode);
+    lacksBitmap                 = !table;
     if (!table)
         return UnsupportedBitmap;
     mainRenderer.AttachBitmap(Plane(bitmap->GetView(), {}), *table);
@@ -148,6 +148,8 @@ Kernel::CPtr<CBitmap> BitmapRenderTarget::Detach(const CGDIColourTransform* tran
         if (result != bitmap || transform->HasTransform(layout, layout))
             result->Convert(transform, bitmap.get());
     }
+    if (result)
+        profile.Note(*result, transform ? transform : GetColourTransform());
     if (result != bitmap && blendFormat == BitmapRenderBlendFormat::Alpha)
         NoteAlphaChange(result.get());
     DetachRenderers();

@@ -11,6 +11,7 @@
 // The sources are BitmapRenderTarget*.cpp, one for each subject.
 #pragma once
 
+#include "src/colour/PageProfile.h"
 #include "src/rendertarget/FillSpanSources.h"
 #include "src/rendertarget/IBitmapRenderTarget.h"
 #include "src/rendertarget/IDiscreteRenderTarget.h"
@@ -82,7 +83,7 @@ public:
 
     // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory.
     // Who takes the warnings keeps a page whose only fault is a missing picture, with a box in its place.
-    // A target without a bitmap answers it as well.
+    // A target answers it as well if it has no bitmap, or one that it has refused.
     int  BeginDraw() override;
     int  EndDraw() override;
     int  EndDraw(CStringArray& warnings);
@@ -371,6 +372,7 @@ private:
     bool DrawDiscrete(Function);
 
     Kernel::CPtr<CBitmap>         bitmap;
+    PageProfile                   profile;
     BitmapRenderPixelFormat::Type pixelFormat        = BitmapRenderPixelFormat::Rgba;
     BitmapRenderBlendFormat::Type blendFormat        = BitmapRenderBlendFormat::Opaque;
     EBackdropMode::Type           backdropMode       = EBackdropMode::Plain;
@@ -385,7 +387,7 @@ private:
     std::vector<TransparencyGroupStackEntry> groups; // the innermost last
     Plane                  sparePlanes[2];           // of closed groups: fresh memory is slow at first
     int                    failedOnTarget = 0;       // as failedWithin
-    bool                   lacksBitmap    = false;   // at BeginDraw, and since
+    bool                   lacksBitmap    = false;   // to draw on: at BeginDraw, and since
     bool                   incomplete     = false;   // these two since BeginDraw
     CStringArray           warnings;
     bool                   allowSubsampled = true;

@@ -98,12 +98,14 @@ void BitmapRenderTarget::PushBlendBackground(const CRect& rect) { PushTransparen
 
 int BitmapRenderTarget::BeginDraw() {
     incomplete  = false;
-    lacksBitmap = !bitmap;
+    lacksBitmap = !mainRenderer.GetPixels();
     warnings.clear();
     return Success;
 }
 
 int BitmapRenderTarget::EndDraw() {
+    if (bitmap)
+        profile.Note(*bitmap, GetColourTransform());
     CStringArray given;
     const int    result = EndDraw(given);
     return given.empty() ? result : NoBitmap;

@@ -12,12 +12,15 @@ public:
     enum Result : int { Success = 0, NoBitmap = 1, UnsupportedBitmap = 3 };
 
     // A new bitmap is white or without ink, at alpha 0. Attaching forgets open groups and the device clip
-    // rectangle.
+    // rectangle. It takes bitmaps of 32 bits, and of 40 in inks with alpha; any other is UnsupportedBitmap:
+    // it stays attached, but nothing is drawn on it. Pictures come with 24 bits as a rule: see
+    // SetColourDepth.
     virtual int Create(CSize, BitmapRenderPixelFormat::Type, BitmapRenderBlendFormat::Type) = 0;
     virtual int Attach(Kernel::CPtr<CBitmap>, BitmapRenderBlendFormat::Type)                = 0;
     virtual int Resize(CSize) = 0; // a new bitmap of the same formats
 
     // Through the transform, which is only for what was drawn without one. Null: no memory, the bitmap stays.
+    // A page in inks knows the profile that its colours have passed, as it does after EndDraw().
     virtual Kernel::CPtr<CBitmap> Detach(const CGDIColourTransform*) = 0;
 
     // Replaces pixels, whatever the clips and groups

@@ -6,6 +6,10 @@
 #include "tests/support/Pictures.h"
 #include "tests/support/Profiles.h"
 
+#include <TovixGDI/Colours.h>
+#include <TovixGDI/Devices.h>
+#include <TovixGDI/RenderTargets.h>
+
 namespace TovixGDI {
 namespace {
 
@@ -59,6 +63,38 @@ TEST_F(Export, AlphaSurvivesWhereTheFormatHoldsIt) {
                 EXPECT_GE(Channel(colours[40], 1), 250u); // on white
             }
         }
+    }
+}
+
+TEST_F(Export, APageInInksIsSavedWithTheProfileThatItsColoursHavePassed) {
+    const auto press = MakePtr<CGDIColourTransform>();
+    press->SetLogColSpaceCmyk(u"default_cmyk.icc");
+    press->SetDestinationProfile(u"default_cmyk.icc", true);
+    const CRect     page(0, 0, 20, 20);
+    const CGDIBrush red(RGB(200, 30, 40));
+
+    CBitmapRC context(RC_ColourOrder::Cmyk);
+    context.SetColourTransform(press.get());
+    ASSERT_TRUE(context.Create(page.Size(), CBitmapRC::Depth32));
+    const CBrushSession session(&context, red);
+    context.Rectangle(page);
+
+    BitmapRenderTarget target;
+    target.Create(page.Size(), BitmapRenderPixelFormat::Cmyka, BitmapRenderBlendFormat::Opaque);
+    target.SetColourTransform(press.get());
+    target.BeginDraw();
+    target.DrawRectangle(page, &red, nullptr);
+    EXPECT_EQ(target.EndDraw(), BitmapRenderTarget::Success);
+
+    for (const CPtr<CBitmap>& drawn : {context.GetBitmap(), target.GetBitmap()}) {
+        const CString tiff = shop.Name("page.tif"), png = shop.Name("page.png");
+        ASSERT_TRUE(filters.Save(drawn.get(), tiff) && filters.Save(drawn.get(), png));
+        const auto inks = filters.Load(tiff), colours = filters.Load(png);
+        ASSERT_TRUE(inks && colours);
+        EXPECT_TRUE(TovixICM::HaveSameBytes(inks->GetProfile(), press->GetCMYKProfile()));
+        const std::vector<BYTE> levels = Levels(*colours);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_NEAR(levels[i], (std::array{200, 30, 40})[i], 5);
     }
 }
 

@@ -323,6 +323,22 @@ void Misbehave(BitmapRenderTarget& target) {
     target.PopBlendBackground(false);
 }
 
+TEST(BitmapRenderTarget, SaysThatItCannotDrawOnABitmapThatItHasRefused) {
+    BitmapRenderTarget target;
+    const CGDIBrush    brush;
+    const auto         draw = [&] {
+        target.BeginDraw();
+        target.DrawRectangle({0, 0, 9, 9}, &brush, nullptr);
+        return target.EndDraw();
+    };
+    for (const int depth : {24, 32, 8, 32}) {
+        const bool isTaken = depth == 32;
+        EXPECT_EQ(target.Attach(Kernel::MakePtr<CLtBitmap>(CSize(20, 20), depth), Opaque),
+                  isTaken ? BitmapRenderTarget::Success : BitmapRenderTarget::UnsupportedBitmap);
+        EXPECT_EQ(draw(), isTaken ? BitmapRenderTarget::Success : BitmapRenderTarget::NoBitmap) << depth;
+    }
+}
+
 TEST(RenderTargetHostile, BadCallsDrawNothingAndLaterDrawingIsRight) {
     BitmapRenderTarget target;
     const CGDIBrush    brush;

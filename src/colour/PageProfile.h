@@ -1,0 +1,20 @@
+#pragma once
+
+#include "platform/icm/Transform.h"
+
+namespace TovixGDI {
+
+class CBitmap;
+class CGDIColourTransform;
+
+// Lets the bitmap of a page in inks know the profile that the page's colours have passed, so that files have
+// it. A bitmap that came with a profile of its own keeps that.
+class PageProfile {
+public:
+    void Note(CBitmap& page, const CGDIColourTransform*);
+
+private:
+    HPROFILE noted;
+};
+
+} // namespace TovixGDI
