@@ -18,7 +18,8 @@ public:
     CMonoBitmap(const CMonoBitmap&);
 
     // 8 bits a pixel: the mean of the source pixel's bytes, which makes a negative of inks. ReturnSupported
-    // gives greys as light as their colours look.
+    // gives greys as light as their colours look. CreateFromBaseBitmap makes none: it keeps depth and
+    // colours.
     bool Copy(const CBitmap*);
     bool Copy(const CMonoBitmap*); // as it is, but without the plane
 

@@ -29,8 +29,12 @@ public:
     virtual int  GetDataSize() const;
     virtual bool HasContent() const { return false; }
     virtual bool IsEnhanced() const { return false; }
-    virtual bool IsRCCompatible() const { return true; }   // can a render context draw it record by record?
-    virtual void FillMap(CColourMapper*) const {}          // adds the colours of its lines, polygons and text
+    virtual bool IsRCCompatible() const { return true; } // can a render context draw it record by record?
+
+    // Adds the colours of its lines, polygons and text. Those of curves are missing, though a pushed mapper
+    // replaces them as well: a TMetaFile into which it has been played lists them all.
+    virtual void FillMap(CColourMapper*) const {}
+
     virtual void GetFonts(std::vector<LOGFONTW>*) const {} // appends those that are not there yet
 
     // Its box, in its own units. While the box is not valid, box and units only stand in for a size.
