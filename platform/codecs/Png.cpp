@@ -7,6 +7,7 @@
 #include <png.h>
 
 #include <bit>
+#include <cmath>
 
 namespace TovixIMG {
 
@@ -23,7 +24,8 @@ constexpr Layout           layouts[] = {Layout::Pal1,  Layout::Pal2,   Layout::P
                                         Layout::Rgb24, Layout::Rgb32,  Layout::Rgb48,   Layout::Rgb64,
                                         Layout::Bgr24, Layout::Bgr32,  Layout::Bgr48,   Layout::Bgr64};
 
-constexpr int usualLevel = 6, highestLevel = 9;
+constexpr int    usualLevel = 6, highestLevel = 9;
+constexpr double screenGamma = 2.2; // sRGB's
 
 [[noreturn]] void Fail(png_structp png, png_const_charp) { png_longjmp(png, 1); }
 void              Ignore(png_structp, png_const_charp) {}
@@ -78,6 +80,8 @@ public:
         return Guarded(png_jmpbuf(png), [&] {
             if (Describe(view.layout).alpha)
                 png_set_expand(png);
+            if (const double gamma = GetUnusualGamma())
+                png_set_gamma(png, screenGamma, gamma);
             UseOrderOf(png, view.layout);
             const int passes = png_set_interlace_handling(png);
             png_read_update_info(png, info);
@@ -102,7 +106,18 @@ private:
             png_error(png, "A chunk beyond the end");
     }
 
-    // Transparency that one index or one 8-bit colour cannot tell becomes alpha.
+    // Without a profile, levels are taken for those of sRGB. Of a file that says they are others, as those of
+    // linear light are, this is the exponent; else 0.
+    double GetUnusualGamma() const {
+        constexpr double unseen = 0.05;
+        double           gamma  = 0;
+        const bool       counts = !png_get_valid(png, info, PNG_INFO_iCCP | PNG_INFO_sRGB) &&
+                            png_get_gAMA(png, info, &gamma) && gamma > 0;
+        return counts && std::abs(gamma * screenGamma - 1) > unseen ? gamma : 0;
+    }
+
+    // Transparency that one index or one 8-bit colour cannot tell becomes alpha. So does that of a colour
+    // which others may come to equal.
     void ReadLayout(Header& header) const {
         const int     type = png_get_color_type(png, info), depth = png_get_bit_depth(png, info);
         png_bytep     opacities = nullptr;
@@ -113,7 +128,7 @@ private:
             return ReadPalette(header, depth, Bytes(opacities, opacities ? count : 0));
 
         const bool grey = !(type & PNG_COLOR_MASK_COLOR), wide = depth == 16;
-        if (type & PNG_COLOR_MASK_ALPHA || (keyed && wide)) {
+        if (type & PNG_COLOR_MASK_ALPHA || (keyed && (wide || GetUnusualGamma()))) {
             header.layout =
                 grey ? (wide ? Layout::GreyA32 : Layout::GreyA16) : (wide ? Layout::Bgr64 : Layout::Bgr32);
         } else if (grey) {
@@ -141,8 +156,12 @@ private:
         png_colorp colours = nullptr;
         int        count   = 0;
         png_get_PLTE(png, info, &colours, &count);
+        const double gamma  = GetUnusualGamma();
+        const auto   toSrgb = [gamma](BYTE level) {
+            return gamma ? BYTE(std::lround(255 * std::pow(level / 255., 1 / (gamma * screenGamma)))) : level;
+        };
         for (const png_color& colour : std::span(colours, count))
-            header.palette.push_back({colour.blue, colour.green, colour.red});
+            header.palette.push_back({toSrgb(colour.blue), toSrgb(colour.green), toSrgb(colour.red)});
     }
 
     void ReadDescription(Header& header) const {

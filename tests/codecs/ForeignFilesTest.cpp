@@ -66,6 +66,24 @@ TEST_F(ForeignFiles, Png) {
                      {rgba + "-interlace PNG PNG64:", Layout::Bgr64, 1}});
 }
 
+// As scanners and renderers store them. A light picture has levels enough for that.
+TEST_F(ForeignFiles, APngOfLinearLightIsAsLightAsItWasMeant) {
+    const std::string light = "+level 40%,100% -depth 8 ", linear = "-colorspace RGB ";
+    for (const auto& [making, toLinear] : {std::pair(rgb + light, linear),
+                                           {rgb + light, linear + "-depth 16 "},
+                                           {rgba + light, linear},
+                                           {keyed + light, linear + "-define png:color-type=2 "},
+                                           {rgb + light + "-colors 13 PNG8:", linear},
+                                           {rgb + light + "-colorspace Gray ", "-colorspace LinearGray "}}) {
+        SCOPED_TRACE(making + toLinear);
+        shop.Run(making + "usual.png");
+        shop.Run("convert usual.png " + toLinear + "linear.png");
+        const auto usual = png.Decode(shop.Get("usual.png")), read = png.Decode(shop.Get("linear.png"));
+        ASSERT_TRUE(usual && read);
+        EXPECT_LE(Difference(*read, *usual), 4);
+    }
+}
+
 TEST_F(ForeignFiles, Pcx) {
     ExpectRead(LibPCX::GetCodec(), {{rgb, Layout::Bgr24},
                                     {rgb + "-compress None ", Layout::Bgr24},
