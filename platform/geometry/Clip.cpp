@@ -5,6 +5,8 @@
 
 #include <clipper.hpp>
 
+#include <cmath>
+
 namespace {
 
 // False: there is no area.
@@ -56,6 +58,19 @@ T2DPolyPolygon Common(const T2DPolyPolygon& a, T2DFill fillA, const T2DPolyPolyg
     return ToClosedRings(paths);
 }
 
+// On average, of a part with its holes, which go round the other way
+double GetThickness(std::span<const ClipperLib::Path> rims) {
+    double area = 0, length = 0;
+    for (const ClipperLib::Path& rim : rims) {
+        area += ClipperLib::Area(rim);
+        for (size_t i = 0; i < rim.size(); ++i) {
+            const ClipperLib::IntPoint from = rim[i], to = rim[(i + 1) % rim.size()];
+            length += std::hypot(double(to.X - from.X), double(to.Y - from.Y));
+        }
+    }
+    return 2 * std::abs(area) / length;
+}
+
 } // namespace
 
 namespace T2DShapeMan {
@@ -70,14 +85,26 @@ bool GpcPolygonClip(const T2DPolyPolygon& subject, const T2DPolyPolygon& clip, T
     return Intersect(subject, T2DFill::EvenOdd, clip, T2DFill::EvenOdd, out);
 }
 
-T2DPolyPolygon GetMovedShape(const T2DPolyPolygon& rims, bool clockwise) {
-    ClipperLib::Clipper clipper;
-    ClipperLib::Paths   paths;
+T2DPolyPolygon GetMovedShape(const T2DPolyPolygon& rims, bool clockwise, double thinnest) {
+    ClipperLib::Clipper  clipper;
+    ClipperLib::PolyTree parts;
     if (!AddRings(clipper, rims, ClipperLib::ptSubject, rims.GetBBox()))
         return {};
     const auto fill = clockwise ? ClipperLib::pftPositive : ClipperLib::pftNegative;
-    if (!clipper.Execute(ClipperLib::ctUnion, paths, fill))
+    if (!clipper.Execute(ClipperLib::ctUnion, parts, fill))
         throw std::bad_alloc(); // it has caught that itself
+
+    ClipperLib::Paths paths;
+    for (const ClipperLib::PolyNode* part = parts.GetFirst(); part; part = part->GetNext()) {
+        if (part->IsHole())
+            continue;
+        const size_t first = paths.size();
+        paths.push_back(part->Contour);
+        for (const ClipperLib::PolyNode* hole : part->Childs)
+            paths.push_back(hole->Contour);
+        if (thinnest > 0 && GetThickness(std::span(paths).subspan(first)) < thinnest)
+            paths.resize(first);
+    }
     return ToClosedRings(paths);
 }
 

@@ -154,7 +154,10 @@ void CObjectsLineVisitor::GenerateRims() {
     const int innerWidth = innerLineWidth, outerWidth = outerLineWidth;
     for (const auto& [rims, width] : {std::pair(&innerRims, innerWidth), {&outerRims, outerWidth}}) {
         isOuterLine = rims == &outerRims;
-        T2DShapeMan::GetMovedShape(std::exchange(*rims, {}), turn == Turn::Clockwise)
+        // Where there is just no room, the rims of a ring cross each other again and again, as rounding has
+        // it.
+        const double thinnest = width / 10.;
+        T2DShapeMan::GetMovedShape(std::exchange(*rims, {}), turn == Turn::Clockwise, thinnest)
             .ForEachPolygon([&](std::span<const CPoint> rim) {
                 GenerateMultipleLine(T2DArrayPoint(rim.data(), int(rim.size())), width, true);
             });

@@ -592,6 +592,26 @@ TEST(Stroker, ALineBesideAShapeIsWholeAtItsCorners) {
         }
 }
 
+TEST(Stroker, ADoubleLineInARingGoesAllTheWayRoundOrNowhere) {
+    CLineStyleSolid style(10'000);
+    style.SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
+    for (int radius = 15'050; radius < 17'000; radius += 100) { // from 16,000 on there is no room
+        T2DArrayPoint rim, hole;
+        rim.AppendEllipse(26'000, 26'000, 0, 36'000, 48, 0, 0, true);
+        hole.AppendEllipse(radius, radius, 0, -36'000, 40, 0, 0, true);
+        T2DPolyPolygon ring(rim);
+        ring += hole;
+        COutlineLineVisitor line;
+        style.Generate(ring.points, ring.counts, true, &line, 100);
+        int inked = 0;
+        for (int i = 0; i < 360; ++i) {
+            const double angle = i * std::numbers::pi / 180, middle = (26'000 + radius) / 2.0;
+            inked += GetWinding(line.GetOutline(), {middle * std::sin(angle), middle * std::cos(angle)}) != 0;
+        }
+        EXPECT_EQ(inked, radius < 15'500 ? 360 : 0) << radius;
+    }
+}
+
 TEST(Stroker, RoundDotsOfAnAlignedLineLieStraightBesideItsPath) {
     T2DArrayPoint ellipse;
     ellipse.AppendEllipse(CRect(0, 0, 40'000, 48'000), 400);
