@@ -20,6 +20,16 @@ using Arguments = std::vector<std::string>;
 
 std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 
+// Ghostscript cuts or fits the page to the box by a setting of the page and a transform. A program that sets
+// a page of its own, or goes back to the first transform, would undo both, as files for printers do. So the
+// transform becomes a part of the page, whose size stays.
+constexpr std::string_view startupOfPage = R"(
+/Tovix.toBox matrix def
+/Tovix.keepPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix //Tovix.toBox concatmatrix pop
+  << /Install [ //Tovix.toBox /concat load ] cvx /Policies << /PageSize 7 >> >> setpagedevice
+  userdict /FIXEDMEDIA true put } bind def
+)";
+
 // Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
 // round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
 // rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Other pictures, and shadings,
@@ -29,7 +39,7 @@ std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 // "rectfill" in /None is an error where Ghostscript writes PDF.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
-/toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
+/toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix //Tovix.toBox matrix concatmatrix } bind def
 /rgb { gsave s /ColorSpace get setcolorspace aload pop setcolor [ currentrgbcolor ] grestore } bind def
 /whole { dup 0 get 0 eq exch 1 get 1 eq and } bind def
 /shading { /m exch def /s exch def /f s /Function get def /c s /Coords get def
@@ -153,6 +163,16 @@ std::string FindError(const Kernel::CPtr<Kernel::RefRawData>& output) {
     return MakePrintable(rest.substr(0, rest.find('\n')));
 }
 
+// That Ghostscript heeds. Else the page is as large as the program makes it.
+bool HasBox(std::string_view head) {
+    constexpr std::string_view keyword = "BoundingBox:";
+    const size_t               at      = head.find(keyword);
+    if (at == head.npos || head.substr(0, head.find_first_of("\r\n")).find("EPSF") == head.npos)
+        return false;
+    const size_t box = head.find_first_not_of(" \t", at + keyword.size());
+    return box != head.npos && head[box] != '('; // "(atend)"
+}
+
 // The page is cut to its box when the head comments have been read, and "grestoreall", or one "grestore" too
 // many, would take that back. Not so beyond a "save". It is fitted to a size only where a comment ends the
 // head, which many files do not have.
@@ -161,10 +181,13 @@ std::vector<BYTE> WithPageSaved(Bytes program) {
     size_t                 head = 0;
     while (text.starts_with("%!") && head < text.size() && text[head] == '%')
         head = std::min(text.find_first_not_of("\r\n", text.find_first_of("\r\n", head)), text.size());
-    constexpr std::string_view save = "%%EndComments\nsave pop\n";
-    std::vector<BYTE>          saved(program.begin(), program.begin() + head);
-    if (head > 0 && head < text.size())
+    std::vector<BYTE> saved(program.begin(), program.begin() + head);
+    if (head > 0 && head < text.size()) {
+        const std::string_view save = HasBox(text.substr(0, head))
+                                          ? "%%EndComments\nTovix.keepPage save pop\n"
+                                          : "%%EndComments\nsave pop\n";
         saved.insert(saved.end(), save.begin(), save.end());
+    }
     saved.insert(saved.end(), program.begin() + head, program.end());
     return saved;
 }
@@ -226,9 +249,10 @@ enum class Kept { ProcessInks, SpotColours, Mixtures }; // each with those befor
 
 // At the lower level every colour becomes a process colour or a tint of a spot colour.
 Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kept, Report* report = nullptr) {
-    const std::string prologue =
-        std::string(startup) + std::string(inks ? startupOfInks : startupOfShadings) +
-        std::string(startupOfTints) + std::string(endOfStartup) + std::string(customColourOperators);
+    const std::string prologue = std::string(startupOfPage) + std::string(startup) +
+                                 std::string(inks ? startupOfInks : startupOfShadings) +
+                                 std::string(startupOfTints) + std::string(endOfStartup) +
+                                 std::string(customColourOperators);
     return RunGhostscript(
         program, prologue,
         {"-dEPSCrop", "-sDEVICE=pdfwrite",
@@ -255,7 +279,8 @@ struct Raster {
 Raster RunRasteriser(Bytes program, bool inks, Arguments options) {
     options.insert(options.end(), {inks ? "-sDEVICE=pamcmyk32" : "-sDEVICE=ppmraw", "-dTextAlphaBits=4",
                                    "-dGraphicsAlphaBits=4"});
-    Raster page{RunGhostscript(program, {}, options, {"-c", "showpage"})}; // many EPS files have none
+    Raster page{
+        RunGhostscript(program, startupOfPage, options, {"-c", "showpage"})}; // many EPS files have none
     if (!page.file)
         return page;
 

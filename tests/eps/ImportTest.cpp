@@ -687,6 +687,37 @@ TEST(EpsImport, WhatGoesBackTooFarKeepsThePage) {
     }
 }
 
+// As files for printers do, and all of cairo's
+TEST(EpsImport, AProgramThatSetsItsOwnPageStaysWithinTheBox) {
+    const auto program = [](const std::string& start) {
+        return Program(
+            start + " 1 0 0 setrgbcolor 67 46 40 20 rectfill 0 setgray /Times-Roman findfont 12 scalefont "
+                    "setfont 70 68 moveto (Page) show 110 46 29 36 rectclip << /ShadingType 2 /ColorSpace "
+                    "/DeviceRGB /Coords [110 0 139 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 "
+                    "/C0 [0 0 1] /C1 [1 1 0] >> /Extend [true true] >> shfill showpage",
+            "%%BoundingBox: 67 46 139 82\n");
+    };
+    const auto drawn  = [](const File& file) { return Played(*Imported(file), {0, 0, 72, 36}); };
+    const auto fitted = [](const File& file) { return FilterEPS().Load(file, CSize(144, 72), nullptr); };
+
+    const auto plain = drawn(program("")), plainFitted = fitted(program(""));
+    ASSERT_EQ(GetColour(*plain, 1, 70), red);
+    ASSERT_EQ(GetColour(*plainFitted, 1, 70), red);
+    for (const std::string start :
+         {"<< /PageSize [300 200] >> setpagedevice", "<< /PageSize [30 20] >> setpagedevice",
+          "<< /HWResolution [300 300] >> setpagedevice", "a4", "initgraphics",
+          "matrix defaultmatrix setmatrix", "<< /Duplex true /Policies << /PageSize 3 >> >> setpagedevice"}) {
+        EXPECT_LT(GetMeanDifference(*drawn(program(start)), *plain), 0.5) << start;
+        if (!start.starts_with("<< /HWR")) { // which asks for another size in pixels
+            EXPECT_LT(GetMeanDifference(*fitted(program(start)), *plainFitted), 0.5) << start;
+        }
+    }
+
+    const auto document = Imported(Program("<< /PageSize [300 200] >> setpagedevice " + redPage, ""));
+    ASSERT_TRUE(document); // without a box, the page is as large as it says
+    EXPECT_EQ(GetColour(*Played(*document, {0, 0, 72, 36}), 9, 9), red);
+}
+
 TEST(EpsImport, APatternOfTooManyCellsGivesOnePicture) {
     const auto document = Imported(Program(
         "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 .1 .1] /XStep .1 /YStep .1 /PaintProc "
