@@ -21,10 +21,10 @@ void CFillingLineVisitor::Flush() {
     if (HasMoreRims())
         return;
     CutToLimit(polygons); // each path has its own
-    if (holdsPaths)
-        held += std::exchange(polygons, {});
-    else
-        FillByWinding(polygons);
+    if (!holdsPaths)
+        return FillByWinding(polygons);
+    held += polygons;
+    polygons.RemoveAll();
 }
 
 void CFillingLineVisitor::EndPaths() {
@@ -38,8 +38,7 @@ void CFillingLineVisitor::FillByWinding(T2DPolyPolygon& area) {
     const int former = SetFillMode(int(T2DFill::Winding));
     FillPolygons(area);
     SetFillMode(former);
-    area.points.clear(); // the memory serves the next line
-    area.counts.clear();
+    area.RemoveAll(); // the memory serves the next line
 }
 
 void CDrawingLineVisitor::VisitObject(const T2DLtGeneral& placement, const CChain& chain, int index) {
