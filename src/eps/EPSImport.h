@@ -7,8 +7,9 @@
 namespace TovixGDI {
 
 // The first page as a drawing, whose box is the page that the file's box tells, else that of its marks. The
-// import info gives the colour order (inks or RGB) and the resolution, which is that of the thinnest lines.
-// With a profile and a colour manager the colours are converted into the working space.
+// import info gives the colour order (inks or RGB) and the resolution, a pixel of which is the thinnest line:
+// 0.75 points at the usual 96 dpi, so drawings for paper need SetDpi({600, 600}). With a profile and a colour
+// manager the colours are converted into the working space.
 //
 // Spot colours stay so, under their names, also in mixtures, pictures and gradients. The log names those that
 // do not: of pictures that mix them with other inks, and of gradients in patterns and meshes.
