@@ -38,7 +38,7 @@ public:
     std::unique_ptr<CChain> Clone() const { return BaseClone(); }
     bool                    operator==(const CChain&) const; // the objects take no part
 
-    // From one placement to the next, and how many objects each gets
+    // From one placement to the next (at 0 nothing is drawn), and how many objects each gets
     double GetSpacing() const { return spacing; }
     void   SetSpacing(double value) { spacing = value; }
     void   SetSpacingFromVisibleBoxes(double gap); // 0: average objects touch; 0.5: half of one between them

@@ -178,7 +178,15 @@ void CRenderContext::InFineUnits(const TextRun& run, const std::function<void(co
 void CRenderContext::DrawTextShape(const TextRun& run) {
     const CGDIFont& font = *CurrentFont();
     if (IsValidPen() || IsValidEdge()) {
-        DrawOutline(*GetTextCurves(run, font));
+        const auto letters = GetTextCurves(run, font);
+        if (!IsDrawFirstPen() || !IsValidBrush())
+            return DrawOutline(*letters);
+        { // behind all letters, or it would cover the one before
+            const CBrushSession onlyLine(this, *CGDIBrush::GetNull());
+            DrawOutline(*letters);
+        }
+        const CPenSession onlyFill(this, *CGDIPen::GetNull());
+        DrawOutline(*letters);
     } else if (WantsFlatText()) {
         if (FillSmallText(run))
             return;

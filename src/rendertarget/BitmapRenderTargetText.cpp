@@ -95,8 +95,13 @@ void BitmapRenderTarget::DrawTextShape(const TextRun& run, const CGDIBrush* brus
 // As one shape, or its translucent letters would be darker where they meet. Only a line goes round each.
 void BitmapRenderTarget::OutputTextShape(const TextRun& run, const CGDIBrush* brush, const CGDIPen* pen,
                                          const CGDIFont& font, bool asRun) {
-    if (DrawsPen(pen))
-        return DrawPolyPolyCurve(GetTextCurves(run, font).get(), brush, pen);
+    if (DrawsPen(pen)) {
+        const auto letters = GetTextCurves(run, font);
+        if (!brush || !IsDrawFirstPen(pen))
+            return DrawPolyPolyCurve(letters.get(), brush, pen);
+        DrawPolyPolyCurve(letters.get(), nullptr, pen); // behind all, or it would cover the letter before
+        return DrawPolyPolyCurve(letters.get(), brush, nullptr);
+    }
     if (!brush)
         return;
     T2DLtGeneral toDevice = GetCurrentTransform();

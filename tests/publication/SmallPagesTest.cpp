@@ -767,6 +767,16 @@ void DrawSkewedGradientOfManyPages(CRenderContext& page) {
     page.PopWorldTransform();
 }
 
+void DrawWordWithItsLineBehind(CRenderContext& page) {
+    const auto line = MakeLine("", 24'000);
+    line->SetDrawnBeforeFill(true);
+    const CGDIFont      font(u"Liberation Sans", -64'000);
+    const CFontSession  lettering(&page, font);
+    const CPenSession   pen(&page, CFillSolid::GetStockBlack(), line.get());
+    const CBrushSession brush(&page, gold);
+    page.TextOutW(CPoint(40'000, 120'000), u"S80");
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -872,7 +882,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-pdf", DrawPictureInAFadingRamp},
                          {"tree-inks", DrawPictureInAFadingRamp},
                          {"movie", DrawPictureOfOnePixel},
-                         {"pdf", DrawGradientInATriangleUnderAWarp}};
+                         {"pdf", DrawGradientInATriangleUnderAWarp},
+                         {"pdf", DrawWordWithItsLineBehind},
+                         {"tree-pdf", DrawWordWithItsLineBehind}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
