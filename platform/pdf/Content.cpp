@@ -121,7 +121,7 @@ void Content::ApplyEffects() {
     Use(States, document.parts->GetState(state.wanted)) << "gs\n";
     state.written               = state.wanted;
     const std::string_view mode = state.wanted.blendMode;
-    seesPaper                   = seesPaper || (mode != "Normal" && mode != "Multiply" && mode != "Darken");
+    seesPaper                   = seesPaper || (mode != "Normal" && mode != "Multiply");
 }
 
 void Content::Put(Point point) { out.Fixed(point.x, 3).Fixed(point.y, 3); }

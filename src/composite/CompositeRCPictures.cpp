@@ -269,6 +269,7 @@ void CCompositeRC::DrawWithAlphaTransparency(const Picture& picture) {
     // What is laid over a coarse picture, and its edges where it is turned, are finer than its pixels.
     const CFill& fading = *CurrentBrush()->GetTransparency();
     const bool   finer  = HasPaperTexture() || HasFeatheredClip() || !(fading.IsNone() || fading.IsSolid()) ||
+                       (IsRecolouredByBrush() && !CurrentBrush()->GetFill()->IsSolid()) ||
                        GetCurrentTransform().IsRotateOrShear();
     if (finer)
         dpi = std::max<double>(dpi, GetSettingsInForce().GetRasterDpi());

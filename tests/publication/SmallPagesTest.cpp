@@ -670,6 +670,29 @@ void DrawChainOfAnUpsideDownBoxUnderAWarp(CRenderContext& page) {
     page.PopMesh();
 }
 
+// Through the translucent one the paper shows.
+void DrawDarkeningBoxOverATranslucentOne(CRenderContext& page) {
+    const CFillSolid        ground{CRGBColour(RGB(0, 0, 0))};
+    const CTransparencyFlat half(128);
+    CFillSolid              darkening{CRGBColour(RGB(144, 166, 63))};
+    darkening.SetBlendMode(Fill::Darken);
+    {
+        const CBrushSession brush(&page, &ground, &half);
+        page.Rectangle(CRect(60'000, 40'000, 160'000, 140'000));
+    }
+    const CBrushSession brush(&page, &darkening, nullptr);
+    page.Rectangle(CRect(30'000, 70'000, 130'000, 170'000));
+}
+
+void PlacePictureInTheColoursOfAConicalBrush(CRenderContext& page) {
+    CFillConical cone;
+    cone.SetControls(Points({{60'000, 110'000}, {114'000, 69'000}}));
+    const CBrushSession brush(&page, &cone, nullptr);
+    page.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+    page.DrawBitmap(test::MakePicture("", 1).get(), CRect(17'000, 69'000, 514'000, 146'000));
+    page.SetRCFlag(RC_Flags::RecolourBitmaps, false);
+}
+
 void DrawInnerLineOfPointedLetters(CRenderContext& page) {
     CLineStyleSolid inner(14'000);
     inner.SetAlignInner();
@@ -869,6 +892,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawSkewedGradientOfManyPages},
                          {"pdf-press", DrawFadingSpotColourUnderAWarp},
                          {"pdf-press", DrawPictureInATranslucentRecolouring},
+                         {"pdf", DrawDarkeningBoxOverATranslucentOne},
+                         {"tree-pdf", DrawDarkeningBoxOverATranslucentOne},
+                         {"movie", PlacePictureInTheColoursOfAConicalBrush},
                          {"pdf", DrawInnerLineOfPointedLetters},
                          {"ps", DrawInnerLineOfPointedLetters},
                          {"pdf-plates", DrawSpotColourAfterManyTranslucentShapes},
