@@ -165,8 +165,10 @@ PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where
 // The mean of the pixels that a step passes; of many, so many that are spread over them. An odd stride meets
 // both kinds of fine stripes.
 void PictureSampler::AverageBoxes(double step) {
-    boxSize   = std::clamp(RoundHalfUp(step), 1, largestBox);
-    boxStride = RoundHalfUp(std::min(step, longestStep) / largestBox) | 1;
+    // Where smoothing does not see to it, thin lines would get lost between the pixels that are taken.
+    const double least = options.smooth ? 0 : std::ceil(step - 0.001);
+    boxSize            = std::clamp(std::max(RoundHalfUp(step), ToInt(least)), 1, largestBox);
+    boxStride          = RoundHalfUp(std::min(step, longestStep) / largestBox) | 1;
     if (boxSize > 1)
         options.smooth = false;
 }
@@ -265,40 +267,92 @@ bool PictureSampler::IsKey(Colour colour) const {
             (packed ? 0xF8FCF8 : 0xFFFFFF)) == 0;
 }
 
-// visit(xs, ys, inside) for each pixel of the squares around the nearest pixels. A square is cut at the
-// border.
+// The pixels over which one of the target lies, along one side of the picture
+struct PictureSampler::Stretch {
+    int first = 0, count = 0;
+
+    Stretch(int64_t middle, int64_t step, int length) {
+        const int64_t end  = int64_t(length) << 32;
+        const int     near = int(std::clamp<int64_t>(middle >> 32, 0, length - 1));
+        from               = std::clamp<int64_t>(middle - step / 2, 0, end);
+        to                 = std::clamp<int64_t>(middle + step / 2, 0, end);
+        if (step <= int64_t(1) << 32 || to <= from) {
+            from = int64_t(near) << 32;
+            to   = from + (int64_t(1) << 32);
+        }
+        first = int(from >> 32);
+        count = int((to - 1) >> 32) - first + 1;
+    }
+
+    unsigned GetShare(int i) const { // of 256
+        const int64_t start = int64_t(first + i) << 32;
+        return i >= count
+                   ? 0
+                   : unsigned((std::min(to, start + (int64_t(1) << 32)) - std::max(from, start)) >> 24);
+    }
+
+private:
+    int64_t from, to;
+};
+
+// visit(xs, ys, shares) for each of the pixels that are averaged
 template <class Visit>
 void PictureSampler::ForBoxes(const Run& run, Visit visit) const {
-    int xs[runLength], ys[runLength], x[runLength], y[runLength];
+    int      x[runLength], y[runLength];
+    unsigned shares[runLength];
+    if (boxStride == 1 && placement.uPerRow == 0 && placement.vPerColumn == 0) {
+        const auto           toStep = [](double perPixel) { return int64_t(std::abs(perPixel) * 0x1p32); };
+        const Stretch        rows(run.v, toStep(placement.vPerRow), source.height);
+        std::vector<Stretch> columns;
+        int                  most = 0;
+        columns.reserve(run.count);
+        for (int i = 0; i < run.count; ++i) {
+            columns.emplace_back(run.u + i * run.du, toStep(placement.uPerColumn), source.width);
+            most = std::max(most, columns.back().count);
+        }
+        for (int down = 0; down < rows.count; ++down) {
+            std::fill_n(y, run.count, rows.first + down);
+            for (int across = 0; across < most; ++across) {
+                for (int i = 0; i < run.count; ++i) {
+                    x[i]      = columns[i].first + std::min(across, columns[i].count - 1);
+                    shares[i] = columns[i].GetShare(across) * rows.GetShare(down);
+                }
+                visit(x, y, shares);
+            }
+        }
+        return;
+    }
+
+    // A square around the nearest pixel, cut at the border
+    int xs[runLength], ys[runLength];
     run.Locate(source, 0, xs, ys);
     for (int down = 0; down < boxSize; ++down)
         for (int across = 0; across < boxSize; ++across) {
-            bool inside[runLength];
             for (int i = 0; i < run.count; ++i) {
-                x[i]      = xs[i] + (across - boxSize / 2) * boxStride;
-                y[i]      = ys[i] + (down - boxSize / 2) * boxStride;
-                inside[i] = x[i] >= 0 && x[i] < source.width && y[i] >= 0 && y[i] < source.height;
-                x[i]      = inside[i] ? x[i] : xs[i];
-                y[i]      = inside[i] ? y[i] : ys[i];
+                x[i]              = xs[i] + (across - boxSize / 2) * boxStride;
+                y[i]              = ys[i] + (down - boxSize / 2) * boxStride;
+                const bool inside = x[i] >= 0 && x[i] < source.width && y[i] >= 0 && y[i] < source.height;
+                x[i]              = inside ? x[i] : xs[i];
+                y[i]              = inside ? y[i] : ys[i];
+                shares[i]         = inside;
             }
-            visit(x, y, inside);
+            visit(x, y, shares);
         }
 }
 
 // Transparent pixels are left out, and their share is taken from alpha.
 template <class Colour>
 void PictureSampler::SampleBox(const Run& run, Colour* colours) const {
-    uint64_t sums[4][runLength] = {};
-    unsigned area[runLength]    = {};
-    ForBoxes(run, [&](const int* xs, const int* ys, const bool* inside) {
+    uint64_t sums[4][runLength] = {}, area[runLength] = {};
+    ForBoxes(run, [&](const int* xs, const int* ys, const unsigned* shares) {
         Colour near[runLength];
         Gather(xs, ys, run.count, near);
         for (int i = 0; i < run.count; ++i) {
-            const uint64_t weight = inside[i] && !IsKey(near[i]) ? Channel(near[i], 3) : 0;
+            const uint64_t weight = IsKey(near[i]) ? 0 : uint64_t(shares[i]) * Channel(near[i], 3);
             for (int channel = 0; channel < 3; ++channel)
                 sums[channel][i] += weight * Channel(near[i], channel);
             sums[3][i] += weight;
-            area[i] += inside[i];
+            area[i] += shares[i];
         }
     });
     const auto mean = [](uint64_t sum, uint64_t count) { return unsigned((2 * sum + count) / (2 * count)); };
@@ -314,23 +368,23 @@ void PictureSampler::SampleBox(const Run& run, Colour* colours) const {
 
 void PictureSampler::SampleInkBox(const Run& run, uint64_t* inks) const {
     constexpr int channels                  = 5;
-    unsigned      sums[channels][runLength] = {}, counted[runLength] = {}, area[runLength] = {};
+    uint64_t      sums[channels][runLength] = {}, counted[runLength] = {}, area[runLength] = {};
     const bool    opaque = !source.alphaCounts || !Describe(source.layout).alpha;
-    ForBoxes(run, [&](const int* xs, const int* ys, const bool* inside) {
+    ForBoxes(run, [&](const int* xs, const int* ys, const unsigned* shares) {
         uint64_t near[runLength];
         GetStoredRows(source.layout).gather(source, xs, ys, run.count, near);
         for (int i = 0; i < run.count; ++i) {
-            const unsigned weight = inside[i] && DWORD(near[i]) != options.keyColour;
+            const uint64_t weight = DWORD(near[i]) != options.keyColour ? shares[i] : 0;
             for (int channel = 0; channel < channels; ++channel)
                 sums[channel][i] += weight * (channel == 4 && opaque ? 255 : BYTE(near[i] >> 8 * channel));
             counted[i] += weight;
-            area[i] += inside[i];
+            area[i] += shares[i];
         }
     });
     for (int i = 0; i < run.count; ++i) {
         inks[i] = 0;
         for (int channel = 0; channel < channels; ++channel)
-            if (const unsigned count = channel == 4 ? area[i] : counted[i])
+            if (const uint64_t count = channel == 4 ? area[i] : counted[i])
                 inks[i] |= uint64_t((2 * sums[channel][i] + count) / (2 * count)) << 8 * channel;
     }
 }

@@ -47,6 +47,7 @@ public:
 
 private:
     struct Run;
+    struct Stretch;
 
     void ResampleToPlacedSize();
     void AverageBoxes(double step);

@@ -203,6 +203,25 @@ TEST(Sampler, FiltersTurnFineStripesIntoGrey) {
     }
 }
 
+// Those of a scan were lost where they lay between two of the pixels that were averaged.
+TEST(Sampler, ThinLinesOfReducedPicturesKeepTheirInk) {
+    constexpr int width = 8, height = 200;
+    for (const Layout layout : {Pal1, Grey8, Rgb24, Bgr32, Cmyk32})
+        for (const double reduced : {48., 80., 117.})
+            for (int line = 20; line < 50; ++line) {
+                Words page(width * height, 0xFFFFFF);
+                std::fill_n(page.begin() + line * width, width, 0);
+                const View source = Converted(Picture(Rgb24, page, height), layout);
+                const View seen =
+                    Sampled(source, Stretched(source, width, reduced), {.filter = FilterType::Triangle},
+                            Blank(Grey8, width, int(reduced)));
+                int ink = 0;
+                for (int y = 0; y < seen.height; ++y)
+                    ink += 255 - seen.Row(y)[4];
+                ASSERT_NEAR(ink, 255 * reduced / height, 5) << int(layout) << ' ' << reduced << ' ' << line;
+            }
+}
+
 TEST(Sampler, ATurnedPictureIsReducedWithoutStairs) {
     constexpr int size = 200;
     Words         halves(size * size);
