@@ -222,6 +222,9 @@ bool CCompositeRC::DrawTextNatively(const TextRun& run) {
 void CCompositeRC::FillOrStrokeText(const TextRun& run, bool fill) {
     if (AbortDraw() || !(fill ? IsValidBrush() : IsValidPen()))
         return;
+    const CGDIBrush* const brush = CurrentBrush();
+    const bool coversLines       = !fill && !IsDrawFirstPen() && IsValidBrush() && !brush->IsTransparent() &&
+                             !brush->GetFill()->HasAlphaChannel() && brush->GetBlendMode() == Fill::Normal;
     fill ? PushPen(nullptr) : PushBrush(nullptr);
     const AtScopeEnd pop([&] { fill ? void(PopPen()) : void(PopBrush()); });
     if (DrawTextNatively(run))
@@ -232,9 +235,18 @@ void CCompositeRC::FillOrStrokeText(const TextRun& run, bool fill) {
         if (fill)
             return FillPolyCurve(GetTextCurve(fine, *CurrentFont()));
         const auto pieces = GetTextCurves(fine, *CurrentFont());
-        for (const auto& piece : pieces->curves)
-            if (!piece->IsEmpty() && !AbortDraw())
-                StrokePolyCurve(*piece);
+        CRect      lines; // of the letters before, which each one covers, as on every output
+        for (const auto& piece : pieces->curves) {
+            if (piece->IsEmpty() || AbortDraw())
+                continue;
+            if (CRect shared; coversLines && shared.IntersectRect(lines, piece->GetBBox())) {
+                const CBrushSession again(this, *brush);
+                const CPenSession   noPen(this, *CGDIPen::GetNull());
+                FillPolyCurve(*piece);
+            }
+            StrokePolyCurve(*piece);
+            lines.UnionRect(lines, LineStyle()->GetBBox(*piece));
+        }
     });
 }
 

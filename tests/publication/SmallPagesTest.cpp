@@ -701,6 +701,15 @@ void DrawInnerLineOfPointedLetters(CRenderContext& page) {
     page.TextOutW(CPoint(24'000, 90'000), u"A4");
 }
 
+void DrawHeadlineWhoseLineReachesItsNeighbours(CRenderContext& page) {
+    CLineStyleSolid outside(16'000);
+    outside.SetAlignOuter();
+    const CBrushSession brush(&page, RGB(255, 205, 90));
+    const CPenSession   pen(&page, CFillSolid::GetStockBlack(), &outside);
+    const CFontSession  font(&page, CGDIFont(u"Liberation Serif", -80'000));
+    page.TextOutW(CPoint(20'000, 100'000), u"Rag8");
+}
+
 void DrawSpotColourAfterManyTranslucentShapes(CRenderContext& page) {
     const CFillSolid        glass{CRGBColour(coral)}, spot{sheet::MakeSpotColour()};
     const CTransparencyFlat half(128);
@@ -895,6 +904,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawDarkeningBoxOverATranslucentOne},
                          {"tree-pdf", DrawDarkeningBoxOverATranslucentOne},
                          {"movie", PlacePictureInTheColoursOfAConicalBrush},
+                         {"pdf", DrawHeadlineWhoseLineReachesItsNeighbours},
                          {"pdf", DrawInnerLineOfPointedLetters},
                          {"ps", DrawInnerLineOfPointedLetters},
                          {"pdf-plates", DrawSpotColourAfterManyTranslucentShapes},

@@ -102,7 +102,9 @@ int CClipHelper::GetReach(CPoint from) const {
         1);
 }
 
-// Strips
+// Strips. Each lies over the end of the one before, or paper would shine between them.
+
+constexpr int64_t overlap = 1000;
 
 void CLinearClipHelper::Generate() {
     constexpr int64_t margin = 100, mostRuns = 1000;
@@ -133,12 +135,10 @@ void CLinearClipHelper::Generate() {
         AddStrip(bounds.left - margin, first, 0);
     AddStrips(first, last);
     if (bounds.right > last)
-        AddStrip(last, bounds.right + margin, steps - 1);
+        AddStrip(last - overlap, bounds.right + margin, steps - 1);
 }
 
 void CLinearClipHelper::AddStrips(int64_t first, int64_t last) {
-    constexpr int64_t overlap = 1000;
-
     int64_t right = first;
     for (int entry = 0, runEnd; entry < steps && right <= bounds.right; entry = runEnd + 1) {
         runEnd             = LastOfRun(entry);
