@@ -3,6 +3,7 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/common/Compress.h"
 #include "platform/gdi/Shapes.h"
+#include "platform/geometry/Clip.h"
 #include "platform/geometry/Winding.h"
 #include "platform/swf/Pixels.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -77,10 +78,16 @@ std::optional<T2DPolyPolygon> UniteOverlaps(const T2DPolyPolygon& rings) {
     TovixDC::Region region{{}, T2DFill::Winding};
     rings.ForEachPolygon(
         [&](std::span<const CPoint> ring) { region.path.Add(TovixDC::MakeFigure(ring, true)); });
-    const auto curves = TovixDC::Unite(region);
-    if (!curves)
-        return {};
+    const auto     curves = TovixDC::Unite(region);
     T2DPolyPolygon united;
+    if (!curves) { // too many crossings, as where a wide line runs round a small letter
+        constexpr size_t mostPoints = 4096;
+        const CRect      everywhere = rings.GetBBox();
+        if (rings.points.size() > mostPoints ||
+            !T2DShapeMan::Intersect(rings, T2DFill::Winding, everywhere, T2DFill::EvenOdd, &united))
+            return {};
+        return united;
+    }
     for (const T2DDblCurve& ring : curves->curves) {
         for (const T2DDblPoint point : ring.points)
             united.points.push_back(point.Round());

@@ -710,6 +710,15 @@ void DrawHeadlineWhoseLineReachesItsNeighbours(CRenderContext& page) {
     page.TextOutW(CPoint(20'000, 100'000), u"Rag8");
 }
 
+void DrawSkewedLetterWithAVeryWideLine(CRenderContext& page) {
+    page.PushWorldTransform(T2DLtGeneral(1, 0.5, -35'250, 0, 1, 0));
+    const CLineStyleSolid wide(40'000);
+    const CPenSession     pen(&page, CFillSolid::GetStockBlack(), &wide);
+    const CFontSession    font(&page, CGDIFont(u"Liberation Sans", -57'000));
+    page.TextOutW(CPoint(50'000, 89'500), u"g");
+    page.PopWorldTransform();
+}
+
 void DrawSpotColourAfterManyTranslucentShapes(CRenderContext& page) {
     const CFillSolid        glass{CRGBColour(coral)}, spot{sheet::MakeSpotColour()};
     const CTransparencyFlat half(128);
@@ -904,6 +913,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawDarkeningBoxOverATranslucentOne},
                          {"tree-pdf", DrawDarkeningBoxOverATranslucentOne},
                          {"movie", PlacePictureInTheColoursOfAConicalBrush},
+                         {"movie", DrawSkewedLetterWithAVeryWideLine},
                          {"pdf", DrawHeadlineWhoseLineReachesItsNeighbours},
                          {"pdf", DrawInnerLineOfPointedLetters},
                          {"ps", DrawInnerLineOfPointedLetters},
