@@ -100,6 +100,8 @@ private:
     }
 
     void WriteBrush(const Brush& brush) override {
+        if (brush.style == BS_NULL) // some programs paint one that a file defines in its colour
+            return Write(emf::SelectObject, ByteWriter().U32(stockObjectBit | NULL_BRUSH));
         if (brush.pattern) {
             const std::vector<BYTE> dib = ToOpaqueDib(*brush.pattern);
             return Replace(BrushSlot, WHITE_BRUSH, emf::CreateDibPatternBrush,

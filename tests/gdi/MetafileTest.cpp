@@ -337,6 +337,26 @@ TEST(Metafile, HostileRecordsOfEveryTypeArePlayedInBoundedTime) {
     }
 }
 
+// Programs paint a hollow brush that a file defines in its colour, over the filling of a framed box.
+TEST(Metafile, HollowBrushesAreTheStockOnes) {
+    const auto dc = TovixDC::RecordEmf(sceneFrame);
+    CBrush     red(RGB(255, 0, 0));
+    dc->SelectObject(&red);
+    dc->Draw(TovixDC::MakeBox(CRect(2, 2, 30, 20)), true, false);
+    dc->SelectStockObject(NULL_BRUSH);
+    dc->Draw(TovixDC::MakeBox(CRect(2, 2, 30, 20)), true, true);
+    const std::vector<BYTE> bytes  = TovixDC::Bits(TovixDC::FinishEmf(*dc));
+    int                     stock  = 0;
+    const auto              wordAt = [&](size_t at) {
+        return bytes[at] | bytes[at + 1] << 8 | bytes[at + 2] << 16 | DWORD(bytes[at + 3]) << 24;
+    };
+    for (size_t at = 0; at + 20 <= bytes.size(); at += std::max<size_t>(wordAt(at + 4), 8)) {
+        EXPECT_FALSE(wordAt(at) == TovixDC::emf::CreateBrush && wordAt(at + 12) == BS_NULL);
+        stock += wordAt(at) == TovixDC::emf::SelectObject && (wordAt(at + 8) & 0xFFFF) == NULL_BRUSH;
+    }
+    EXPECT_GE(stock, 1);
+}
+
 TEST(Metafile, TurnedTextRunsTheOtherWayUnderOneMirroredAxis) {
     const auto write = [](CDC& dc, int escapement) {
         dc.State().font =

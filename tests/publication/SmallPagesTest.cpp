@@ -719,6 +719,14 @@ void DrawSkewedLetterWithAVeryWideLine(CRenderContext& page) {
     page.PopWorldTransform();
 }
 
+void DrawFrameThatLiesMostlyOutside(CRenderContext& page) {
+    CLineStyleSolid uneven(40'000);
+    uneven.SetInnerWidthScalar(0.2);
+    uneven.SetOuterWidthScalar(0.8);
+    const CPenSession pen(&page, CFillSolid::GetStockBlack(), &uneven);
+    page.Rectangle(middle);
+}
+
 void DrawSpotColourAfterManyTranslucentShapes(CRenderContext& page) {
     const CFillSolid        glass{CRGBColour(coral)}, spot{sheet::MakeSpotColour()};
     const CTransparencyFlat half(128);
@@ -913,6 +921,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawDarkeningBoxOverATranslucentOne},
                          {"tree-pdf", DrawDarkeningBoxOverATranslucentOne},
                          {"movie", PlacePictureInTheColoursOfAConicalBrush},
+                         {"ps", DrawFrameThatLiesMostlyOutside},
+                         {"tree-ps", DrawFrameThatLiesMostlyOutside},
                          {"movie", DrawSkewedLetterWithAVeryWideLine},
                          {"pdf", DrawHeadlineWhoseLineReachesItsNeighbours},
                          {"pdf", DrawInnerLineOfPointedLetters},

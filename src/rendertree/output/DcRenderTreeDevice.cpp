@@ -236,7 +236,7 @@ Type DcRenderTreeDevice::GetLineStyleAction(const CLineStyle& style, bool closed
 
     const bool extended = CanUseExtLogPen(style);
     const bool plain    = style.IsSolid() || (extended && style.IsKindOf(CLineStyleDashed::GetThisClass()));
-    const bool centred  = style.GetInnerWidthScalar() > 0 && style.GetOuterWidthScalar() > 0 &&
+    const bool centred  = style.GetInnerWidthScalar() == 0.5 && style.GetOuterWidthScalar() == 0.5 &&
                          std::abs(style.GetOffset()) <= CLineStyle::epsilon;
 
     Type action = Native;
