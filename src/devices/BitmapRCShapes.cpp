@@ -1,6 +1,7 @@
 // The bitmap render context: shapes, lines and text
 
 #include "platform/base/Verify.h"
+#include "platform/geometry/Clip.h"
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/FineLine.h"
 #include "src/devices/BitmapDevice.h"
@@ -96,7 +97,7 @@ void CBitmapRC::DoPolyCurve(const T2DPolyCurve& curves) {
     ExpandCurves(*fine, shape.Get(), std::max(GetLineWidth(CurrentPen()), GetLineWidth(edge)),
                  clip ? &*clip : nullptr);
     if (hasEdge && (curves.IsClosed() || shape->counts.size() > 1)) // one open line runs as it was drawn
-        shape->Orient(1);
+        shape->Orient(T2DShapeMan::RunsClockwise(*shape));
     DrawShape(shape->points, shape->counts, curves.IsClosed(), curves.IsClosed() || IsFillUnclosedCurves());
 }
 

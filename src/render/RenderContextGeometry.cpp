@@ -1,5 +1,6 @@
 // Shapes, from the host's calls to the device
 #include "platform/base/Verify.h"
+#include "platform/geometry/Clip.h"
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/PartedCurves.h"
 #include "src/fills/meshes/WarpMesh.h"
@@ -199,7 +200,7 @@ void CRenderContext::DoPolyCurve(const T2DPolyCurve& curves) {
     Scratch<T2DPolyPolygon> polygons;
     ExpandCurves(*fine, polygons.Get(), std::max(GetLineWidth(CurrentPen()), GetLineWidth(CurrentEdge())));
     if (IsValidEdge() && (curves.IsClosed() || polygons->counts.size() > 1))
-        polygons->Orient(1); // for the edge, which follows holes the other way round
+        polygons->Orient(T2DShapeMan::RunsClockwise(*polygons)); // an edge follows holes the other way round
     DrawPolygons(*polygons, curves.IsClosed());
 }
 

@@ -1,5 +1,6 @@
 // Filling and outlining
 #include "platform/base/Verify.h"
+#include "platform/geometry/Clip.h"
 #include "platform/geometry/Counts.h"
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
@@ -336,7 +337,8 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* given, const CGDIBrush
         const CRect             limit = GetCurveLimit(fill, line);
         ExpandCurves(curves, *polygons, line, GetLineWidth(line), &limit);
         if (fill && fill->HasEdge() && (curves.IsClosed() || polygons->counts.size() > 1))
-            polygons->Orient(1); // for the edge, which follows holes the other way round
+            // For the edge, which follows holes the other way round. The line keeps the direction of the whole.
+            polygons->Orient(T2DShapeMan::RunsClockwise(*polygons));
         DrawExpandedCurves(polygons->points, polygons->counts, curves.IsClosed(), fill, line, 1);
     };
     if (given && !DrawPartedCurves(*given, brush, pen) &&

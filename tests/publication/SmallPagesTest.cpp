@@ -727,6 +727,18 @@ void DrawFrameThatLiesMostlyOutside(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+// Its objects go the way that the ellipse is drawn.
+void DrawChainRoundAMirroredEllipseWithAnEdge(CRenderContext& page) {
+    const CFillSolid      fill{CRGBColour(coral)};
+    const auto            chain = MakeLine("chain", 40'000);
+    const CBrushSession   brush(&page, &fill, nullptr);
+    const CPenSession     pen(&page, CFillSolid::GetStockBlack(), chain.get());
+    const CLineStyleSolid thin(2'000);
+    const CGDIPen         rim(CFillNone().CloneGDI().get(), nullptr, &thin);
+    const CEdgeSession    edge(&page, rim);
+    page.Ellipse(CRect(94'000, 73'000, 18'000, 140'000), 3'000);
+}
+
 void DrawSpotColourAfterManyTranslucentShapes(CRenderContext& page) {
     const CFillSolid        glass{CRGBColour(coral)}, spot{sheet::MakeSpotColour()};
     const CTransparencyFlat half(128);
@@ -921,6 +933,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawDarkeningBoxOverATranslucentOne},
                          {"tree-pdf", DrawDarkeningBoxOverATranslucentOne},
                          {"movie", PlacePictureInTheColoursOfAConicalBrush},
+                         {"ps", DrawChainRoundAMirroredEllipseWithAnEdge},
                          {"ps", DrawFrameThatLiesMostlyOutside},
                          {"tree-ps", DrawFrameThatLiesMostlyOutside},
                          {"movie", DrawSkewedLetterWithAVeryWideLine},
