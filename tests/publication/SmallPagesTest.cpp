@@ -729,13 +729,11 @@ void DrawFrameThatLiesMostlyOutside(CRenderContext& page) {
 
 // Its objects go the way that the ellipse is drawn.
 void DrawChainRoundAMirroredEllipseWithAnEdge(CRenderContext& page) {
-    const CFillSolid      fill{CRGBColour(coral)};
-    const auto            chain = MakeLine("chain", 40'000);
-    const CBrushSession   brush(&page, &fill, nullptr);
-    const CPenSession     pen(&page, CFillSolid::GetStockBlack(), chain.get());
-    const CLineStyleSolid thin(2'000);
-    const CGDIPen         rim(CFillNone().CloneGDI().get(), nullptr, &thin);
-    const CEdgeSession    edge(&page, rim);
+    const auto          chain = MakeLine("chain", 40'000);
+    const auto          ink   = MakeInkStroke(2'000);
+    const CBrushSession brush(&page, coral);
+    const CPenSession   pen(&page, CFillSolid::GetStockBlack(), chain.get());
+    const CEdgeSession  rough(&page, nullptr, ink.get());
     page.Ellipse(CRect(94'000, 73'000, 18'000, 140'000), 3'000);
 }
 
