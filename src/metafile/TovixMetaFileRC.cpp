@@ -125,6 +125,21 @@ void TovixMetaFileRC::DoPolyLine(const T2DArrayPoint& points) {
         Add<TMRPolyline>(points);
 }
 
+// Where a pen shows its overlaps, several lines stay one object. Only curves hold those open.
+void TovixMetaFileRC::DoPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
+    if (counts.size() < 2 || !ShowsOverlaps(*CurrentPen())) {
+        CRenderContext::DoPolyPolyline(points, counts);
+        return;
+    }
+    T2DPolyCurve lines;
+    T2DPolyPolygon(points, counts).ForEachPolygon([&](std::span<const CPoint> line) {
+        lines.curves.emplace_back().AddPolyline(line.data(), int(line.size()));
+    });
+    const CBrushSession noBrush(this, *CGDIBrush::GetNull());
+    const CEdgeSession  noEdge(this, *CGDIPen::GetNull());
+    DoPolyCurve(lines);
+}
+
 void TovixMetaFileRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     if (IsValidBrushOrPen())
         Add<TMRPolyPolygon>(points, counts);

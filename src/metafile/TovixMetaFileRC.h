@@ -109,6 +109,7 @@ protected:
     void DoPolygon(const T2DArrayPoint&) override;
     void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
     void DoPolyLine(const T2DArrayPoint&) override;
+    void DoPolyPolyline(const T2DArrayPoint&, const CArray<int>& counts) override;
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
     void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
                            Texture::CTextureBase*, RC_BorderFlags) override;

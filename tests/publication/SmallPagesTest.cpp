@@ -836,6 +836,18 @@ void DrawWordWithItsLineBehind(CRenderContext& page) {
     page.TextOutW(CPoint(40'000, 120'000), u"S80");
 }
 
+void DrawTranslucentLinesThatCross(CRenderContext& page) {
+    const CArray<int>   each{3, 2, 5};
+    const T2DArrayPoint lines =
+        Points({{20'000, 20'000}, {180'000, 60'000}, {20'000, 100'000}, {60'000, 10'000}, {160'000, 190'000},
+                {40'000, 120'000}, {180'000, 120'000}, {180'000, 180'000}, {40'000, 180'000}, {40'000, 120'000}});
+    const auto          ink = MakeInkStroke(8'000);
+    const CEdgeSession  rough(&page, nullptr, ink.get());
+    const CBrushSession brush(&page, coral);
+    const CPenSession   pen(&page, blue, 16'000.0, BYTE(120));
+    page.PolyPolyline(lines, each);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -951,7 +963,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawPictureOfOnePixel},
                          {"pdf", DrawGradientInATriangleUnderAWarp},
                          {"pdf", DrawWordWithItsLineBehind},
-                         {"tree-pdf", DrawWordWithItsLineBehind}};
+                         {"tree-pdf", DrawWordWithItsLineBehind},
+                         {"own", DrawTranslucentLinesThatCross},
+                         {"tree-pdf", DrawTranslucentLinesThatCross}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
