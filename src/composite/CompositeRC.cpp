@@ -245,7 +245,8 @@ void CCompositeRC::FillOrStrokeText(const TextRun& run, bool fill) {
                 FillPolyCurve(*piece);
             }
             StrokePolyCurve(*piece);
-            lines.UnionRect(lines, LineStyle()->GetBBox(*piece));
+            if (coversLines)
+                lines.UnionRect(lines, LineStyle()->GetBBox(*piece));
         }
     });
 }

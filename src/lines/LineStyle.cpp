@@ -129,6 +129,10 @@ bool CLineStyle::IsAlignCentre() const { return innerWidthScalar > 0 && outerWid
 bool CLineStyle::IsAlignInner() const { return std::abs(outerWidthScalar) <= epsilon; }
 bool CLineStyle::IsAlignOuter() const { return std::abs(innerWidthScalar) <= epsilon; }
 
+bool CLineStyle::IsOnPath() const {
+    return innerWidthScalar == 0.5 && outerWidthScalar == 0.5 && std::abs(offset) <= epsilon;
+}
+
 void CLineStyle::Transform(const T2DLtGeneral& transform) {
     if (!scalable || !(width > 0))
         return;

@@ -162,6 +162,7 @@ public:
     // The path is moved this far to its outer side before it is drawn.
     double        GetOffset() const { return offset; }
     void          SetOffset(double);
+    bool          IsOnPath() const; // with as much of the line on either side of it, and no offset
     bool          ApplyOffset(const CPoint*, int count, bool closed, T2DArrayPoint& out) const; // false: none
     T2DArrayPoint ApplyOffset(const T2DArrayPoint&, bool closed) const;
     T2DOutline    ApplyOffset(const T2DOutline&) const;

@@ -25,13 +25,6 @@ namespace TovixGDI {
 
 namespace {
 
-// A movie's line runs along the middle of its path.
-bool IsOnItsPath(const CLineStyle& style) {
-    constexpr double half = 0.5;
-    return style.GetOffset() == 0 && style.GetInnerWidthScalar() == half &&
-           style.GetOuterWidthScalar() == half;
-}
-
 constexpr size_t mostStops = 8;
 
 swf::Colour ToColour(const CRenderContext& context, const CDevice& device, const CColour& colour, int alpha,
@@ -135,7 +128,7 @@ void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {
     else if (!pen.GetFill()->IsNone())
         object.asBitmap |= !pen.GetFill()->IsSolid() || !pen.GetTransparency()->IsNone() ||
                            !style.IsMultiStyleNone() || style.HasValidPressureProfile() ||
-                           !IsOnItsPath(style) ||
+                           !style.IsOnPath() ||
                            (!closed && (pen.HasLineEnds() || style.HasTaper() ||
                                         (!own.compact && style.GetLineCap() != CLineStyle::Round)));
 }

@@ -128,12 +128,8 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
     if (const auto* const dashed = dynamic_cast<const CLineStyleDashed*>(&style);
         dashed && style.GetLineCap() != CLineStyle::Round && HasDots(*dashed))
         action |= LineAsPolygons;
-    const auto differs = [](double value, double from) {
-        return std::abs(value - from) > CLineStyle::epsilon;
-    };
-    if (!differs(style.GetWidth(), 0) || !style.IsMultiStyleNone() ||
-        differs(style.GetInnerWidthScalar(), 0.5) || differs(style.GetOuterWidthScalar(), 0.5) ||
-        differs(style.GetOffset(), 0) || (!closed && style.HasTaper()))
+    if (std::abs(style.GetWidth()) <= CLineStyle::epsilon || !style.IsMultiStyleNone() || !style.IsOnPath() ||
+        (!closed && style.HasTaper()))
         action |= LineAsPolygons;
     // Readers disagree on how wide a line is under an uneven text matrix, and letters have many corners, on
     // which their dashes do not end.

@@ -46,8 +46,7 @@ DWORD GetPenStyle(const CLineStyle& style) {
 // One line in one colour along the middle of its path
 bool IsPlain(const CGDIPen& pen) {
     const CLineStyle& style = *pen.GetLineStyle();
-    return !pen.HasLineEnds() && style.IsMultiStyleNone() && style.GetInnerWidthScalar() == 0.5 &&
-           style.GetOuterWidthScalar() == 0.5 && style.GetOffset() == 0 && !style.HasTaper() &&
+    return !pen.HasLineEnds() && style.IsMultiStyleNone() && style.IsOnPath() && !style.HasTaper() &&
            pen.GetFill()->IsSolid();
 }
 

@@ -236,11 +236,9 @@ Type DcRenderTreeDevice::GetLineStyleAction(const CLineStyle& style, bool closed
 
     const bool extended = CanUseExtLogPen(style);
     const bool plain    = style.IsSolid() || (extended && style.IsKindOf(CLineStyleDashed::GetThisClass()));
-    const bool centred  = style.GetInnerWidthScalar() == 0.5 && style.GetOuterWidthScalar() == 0.5 &&
-                         std::abs(style.GetOffset()) <= CLineStyle::epsilon;
 
     Type action = Native;
-    if (!plain || !centred || text || !style.IsMultiStyleNone() ||
+    if (!plain || !style.IsOnPath() || text || !style.IsMultiStyleNone() ||
         std::abs(style.GetWidth()) <= CLineStyle::epsilon ||
         (!extended && style.GetJoinStyle() != CLineStyle::Join_Rounded))
         action |= LineAsPolygons;
