@@ -6,6 +6,7 @@
 #include "platform/common/Compress.h"
 #include "platform/common/Memory.h"
 #include "platform/pixels/PixelRows.h"
+#include "platform/pixels/Spread.h"
 
 #include <algorithm>
 #include <cstring>
@@ -77,6 +78,21 @@ void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* co
     }
 }
 
+// Readers that reduce a picture apart from its mask mix in what is hidden beside the visible pixels: black or
+// a key colour would be a seam around it.
+void ExtendUnderMask(Samples& colours, const Samples& alpha) {
+    constexpr BYTE reach = 32; // pixels
+    if (std::ranges::find(alpha.bytes, 0) == alpha.bytes.end())
+        return;
+    std::vector<BYTE> distances(alpha.bytes.size());
+    std::ranges::transform(alpha.bytes, distances.begin(),
+                           [](BYTE level) { return level > 0 ? BYTE(0) : BYTE(reach + 1); });
+    const size_t size = colours.channels;
+    TovixPixels::TakeAfterNearest(std::span(distances), alpha.width, [&](size_t to, size_t from) {
+        std::copy_n(&colours.bytes[from * size], size, &colours.bytes[to * size]);
+    });
+}
+
 // Colours, and alpha when it is wanted
 std::pair<Samples, Samples> Read(const TovixIMG::Picture& picture, Plates plates, bool withAlpha,
                                  std::vector<BYTE> memory) {
@@ -94,6 +110,7 @@ std::pair<Samples, Samples> Read(const TovixIMG::Picture& picture, Plates plates
             else
                 ReadColours(picture, y, colours.channels, colours.Row(y), withAlpha ? alpha.Row(y) : nullptr);
     });
+    ExtendUnderMask(colours, alpha);
     return {std::move(colours), std::move(alpha)};
 }
 

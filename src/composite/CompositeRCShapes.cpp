@@ -352,6 +352,7 @@ bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& re
     drawing.transform = toDevice + (band ? T2DLtGeneral(band->GetWhole(), toDevice.ApplyToMaxRect(rect))
                                          : T2DLtGeneral(bitmap.GetClipRect(), GetPlace(rect, toDevice)));
     drawing.smooth    = GetDeviceSmoothDraw();
+    drawing.filter    = FilterType::Triangle; // pictures are often finer than this one
     if (!fill.IsTransparency()) {
         drawing.colourTransform  = ForSurface(GetColourTransform(), bitmap.IsCMYK());
         drawing.recolour         = GetDevice() ? GetDevice()->GetReColour() : nullptr;

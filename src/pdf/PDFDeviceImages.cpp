@@ -117,6 +117,21 @@ Kernel::CPtr<const CBitmap> WithAlphaInPixels(const CBitmap& bitmap) {
     return copy;
 }
 
+// Null when there is no memory
+Kernel::CPtr<CBitmap> DrawSmaller(const CBitmap& bitmap, CSize size) {
+    BitmapRenderTarget target;
+    target.SetBackdropMode(EBackdropMode::Copy);
+    if (!TC_VERIFY(target.Create(
+                       size, bitmap.IsCMYK() ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
+                       BitmapRenderBlendFormat::Alpha) == BitmapRenderTarget::Success))
+        return nullptr;
+    const CRect whole({}, bitmap.Size());
+    target.SetViewTransform(T2DLtGeneral(CRect({}, size), whole));
+    target.DrawBitmap(&bitmap, whole, CGDIBrush::GetNull(), CGDIPen::GetNull(),
+                      RenderTargetBitmapQuality::Lanczos);
+    return target.Detach(nullptr);
+}
+
 } // namespace
 
 // A picture on its way
@@ -181,22 +196,21 @@ CSize CPDFDevice::ResampleSize(const CBitmap* bitmap, const CRect& rect, const T
 Kernel::CPtr<CBitmap> CPDFDevice::ResizeBitmap(const CBitmap& bitmap, CSize size) const {
     if (size == bitmap.Size())
         return nullptr;
+    Kernel::CPtr<CBitmap> resized;
     if (bitmap.IsMono() && (!bitmap.IsTransparent() || bitmap.GetBitsPerPixel() > 8))
-        return bitmap.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
-
-    BitmapRenderTarget target;
-    target.SetBackdropMode(EBackdropMode::Copy);
-    if (!TC_VERIFY(target.Create(
-                       size, bitmap.IsCMYK() ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
-                       BitmapRenderBlendFormat::Alpha) == BitmapRenderTarget::Success))
+        resized = bitmap.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+    else
+        resized = DrawSmaller(bitmap, size);
+    if (!resized)
         return nullptr;
-    const CRect whole({}, bitmap.Size());
-    target.SetViewTransform(T2DLtGeneral(CRect({}, size), whole));
-    target.DrawBitmap(&bitmap, whole, CGDIBrush::GetNull(), CGDIPen::GetNull(),
-                      RenderTargetBitmapQuality::Lanczos);
-    const Kernel::CPtr<CBitmap> resized = target.Detach(nullptr);
-    if (resized)
-        resized->SetTransparent(bitmap.IsTransparent());
+    resized->SetTransparent(bitmap.IsTransparent());
+
+    // A mask of one bit would show the faint pixels around the picture as opaque ones.
+    const uint64_t alpha = TovixPixels::GetStoredRows(resized->GetView().layout).alpha;
+    if (bitmap.IsTransparent() && GetSettingsInForce().GetTransparency() != Transparency::Alpha)
+        TovixPixels::ChangeStored(*resized, nullptr, [=](uint64_t pixel) {
+            return (pixel & alpha) > alpha / 2 ? pixel | alpha : pixel & ~alpha;
+        });
     return resized;
 }
 

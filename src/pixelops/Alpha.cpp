@@ -2,6 +2,7 @@
 
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "platform/pixels/Spread.h"
 #include "src/pixelops/WorkingArea.h"
 
 #include <algorithm>
@@ -54,26 +55,12 @@ int SpreadBorder(const View& picture, const View& reached) {
         return (reached.alpha ? reached.AlphaRow(y)[x] : reached.Row(y)[(x + 1) * reachedSize - 1]) == 255;
     };
     std::vector<WORD> distances(size_t(width) * height);
-    const auto        distance = [&](int x, int y) -> WORD& { return distances[size_t(y) * width + x]; };
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
-            distance(x, y) = isReached(x, y) ? 0 : 0xFFFF;
-
-    const auto take = [&](int x, int y, int fromX, int fromY) {
-        if (fromX < 0 || fromX >= width || fromY < 0 || fromY >= height ||
-            distance(fromX, fromY) + 1 >= distance(x, y))
-            return;
-        distance(x, y) = WORD(distance(fromX, fromY) + 1);
-        std::copy_n(picture.Row(fromY) + fromX * size, size, picture.Row(y) + x * size);
-    };
-    for (const int step : {1, -1})
-        for (int y = step > 0 ? 0 : height - 1; y >= 0 && y < height; y += step)
-            for (int x = step > 0 ? 0 : width - 1; x >= 0 && x < width; x += step) {
-                if (distance(x, y) == 0)
-                    continue;
-                take(x, y, x - step, y);
-                take(x, y, x, y - step);
-            }
+            distances[size_t(y) * width + x] = isReached(x, y) ? 0 : 0xFFFF;
+    const auto pixel = [&](size_t at) { return picture.Row(int(at / width)) + at % width * size; };
+    TakeAfterNearest(std::span(distances), width,
+                     [&](size_t to, size_t from) { std::copy_n(pixel(from), size, pixel(to)); });
     const WORD farthest = distances.empty() ? 0xFFFF : std::ranges::max(distances);
     return farthest == 0xFFFF ? -1 : farthest;
 }

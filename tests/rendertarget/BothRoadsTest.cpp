@@ -228,6 +228,33 @@ TEST(BothRoads, AReducedPictureThatFillsAShapeIsAveraged) {
     }
 }
 
+TEST(BothRoads, EveryFineLineOfAReducedTileIsAsDark) {
+    constexpr int period = 58, thickness = 4; // ten pixels of the page, and less than one
+    const auto    picture = MakePtr<CLtBitmap>(CSize(20 * period, 20 * period), 24);
+    picture->Clear(0xFFFFFF);
+    for (int x = period / 2; x < picture->Width(); x += period) {
+        const CRect line(x, 0, x + thickness, picture->Height());
+        picture->Clear(0, &line);
+    }
+    CFillBitmap fill;
+    fill.SetBitmapForFill(picture);
+    fill.SetControlsForTiling(all.CenterPoint(), CPoint(all.right, all.bottom / 2), CPoint(all.right / 2, 0));
+    const CGDIBrush brush(&fill, nullptr);
+    const Way       plain = Filled(brush, all);
+    const Pages     pages({[&](CRenderContext& on) {
+                           dynamic_cast<CBitmapRC&>(on).SetResampleFilter(FilterType::Triangle);
+                           plain.onContext(on);
+                       },
+                           plain.onTarget});
+    for (const View& page : {pages.OfContext(), pages.OfTarget()})
+        for (int left = 0; left < page.width; left += 10) {
+            int ink = 0;
+            for (int x = left; x < left + 10; ++x)
+                ink += 255 - page.Row(100)[4 * x];
+            EXPECT_NEAR(ink, 2550 * thickness / period, 25) << left;
+        }
+}
+
 TEST(BothRoads, PaperShowsOnceInALineThatIsPainted) {
     const auto    half = MakePtr<CFillSolid>(RGB(128, 128, 128));
     const CGDIPen pen(CFillSolid::GetStockBlack(), nullptr, MakeSwellingLine(3000).get());

@@ -946,6 +946,67 @@ TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
                         "Image \"sea.jpg\" effective resolution is 72 DPI, which is below 200 DPI.\r\n"))));
 }
 
+// Readers reduce a picture and its mask apart.
+TEST_F(Pages, NothingThatIsHiddenShowsAroundACutOut) {
+    const CSize size(600, 600);
+    const CRect middle(101, 101, 499, 499);
+    const auto  veiled = MakePtr<CLtBitmap>(size, 32), keyed = MakePtr<CLtBitmap>(size, 24);
+    const auto  inks = MakePtr<CCMYKBitmap>(size.cx, size.cy, 40);
+    veiled->Clear(0);
+    veiled->Clear(0xFFFFFFFF, &middle);
+    veiled->SetTransparent(true);
+    keyed->Clear(0x00FF00);
+    keyed->Clear(0xFFFFFF, &middle);
+    keyed->SetTransparentColour(RGB(0, 255, 0));
+    for (int y = 0; y < size.cy; ++y)
+        for (int x = 0; x < size.cx; ++x) {
+            const bool shows = middle.PtInRect({x, y});
+            const BYTE pixel[]{0, 0, 0, BYTE(shows ? 0 : 255), BYTE(shows ? 255 : 0)};
+            std::ranges::copy(pixel, inks->GetView().Row(y) + 5 * x);
+        }
+    inks->SetTransparent(true);
+
+    for (const auto version : {PDFSettings::Pdf13, PDFSettings::Pdf15})
+        for (const bool reduced : {false, true}) {
+            settings.pdfVersion                             = version;
+            settings.images[PDFSettings::Colour].downsample = reduced;
+            Publish([&](CRenderContext& page) {
+                int left = 5;
+                for (const Kernel::CPtr<CBitmap>& picture :
+                     {Kernel::CPtr<CBitmap>(veiled), Kernel::CPtr<CBitmap>(keyed),
+                      Kernel::CPtr<CBitmap>(inks)})
+                    page.DrawBitmap(picture.get(), Points(left, 5, left + 60, 65)), left += 65;
+            });
+            const auto seen    = Poppler(150);
+            int        darkest = 255;
+            for (const auto colour : ColoursOf(*seen))
+                darkest =
+                    std::min({darkest, int(BYTE(colour)), int(BYTE(colour >> 8)), int(BYTE(colour >> 16))});
+            EXPECT_GE(darkest, 250) << version << reduced;
+        }
+}
+
+TEST_F(Pages, AFineGrainedPictureInAShapeIsAveraged) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(900, 900), 24);
+    for (int y = 0; y < 900; ++y)
+        for (int x = 0; x < 900; ++x)
+            memset(picture->GetView().Row(y) + 3 * x, (x + y) % 2 ? 255 : 0, 3);
+    CFillBitmap stretched, tiled;
+    stretched.SetControlsForNonTiling(T2DDblRect(Points(10, 10, 90, 90)));
+    tiled.SetControlsForTiling({150'000, 50'000}, {190'000, 50'000}, {150'000, 10'000});
+    Publish([&](CRenderContext& page) {
+        for (CFillBitmap* const fill : {&stretched, &tiled}) {
+            fill->SetBitmapForFill(picture);
+            const CBrushSession brush(&page, fill, CTransparency::GetNull());
+            page.Rectangle(fill == &tiled ? Points(110, 10, 190, 90) : Points(10, 10, 90, 90));
+        }
+    });
+    const auto seen = Poppler(300);
+    for (const int left : {20, 120})
+        for (int i = 0; i < 250; ++i)
+            EXPECT_NEAR(BYTE(ColourAt(*seen, left * 300 / 72 + i, 90 + i)), 127, 40) << left << " " << i;
+}
+
 TEST_F(Pages, AResourcesJpegIsPassedOnWhileItShowsTheSame) {
     const Filters filters;
     test::Run("convert -size 160x120 -seed 1 plasma: -quality 50 " + folder.Path("photo.jpg"));

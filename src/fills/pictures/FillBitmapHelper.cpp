@@ -224,7 +224,7 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareTiled(const View& picture,
     View shown = picture;
     if (filter != FilterType::Nearest) {
         T2DLtGeneral toPicture = *toTile + T2DLtScale(picture.width, picture.height);
-        ReduceTile(shown, toPicture);
+        ReduceTile(shown, toPicture, 1);
     }
     const int w     = shown.width;
     const int h     = shown.height;

@@ -30,10 +30,15 @@ View MakeReduced(const View& picture, int width, int height) {
     return made;
 }
 
-bool ReduceTile(View& picture, T2DLtGeneral& toPicture) {
-    const CSize shift = CountHalvings(toPicture);
-    const CSize size(std::max(picture.width >> shift.cx, 1), std::max(picture.height >> shift.cy, 1));
-    const View  reduced = shift == CSize() ? View() : MakeReduced(picture, size.cx, size.cy);
+bool ReduceTile(View& picture, T2DLtGeneral& toPicture, double longestStep) {
+    const auto count = [&](int pixels, double along, double across) {
+        const double step = std::hypot(along, across);
+        return step > longestStep ? std::max(RoundHalfUp(pixels / step), 1) : pixels;
+    };
+    const CSize size(count(picture.width, toPicture.m11, toPicture.m12),
+                     count(picture.height, toPicture.m21, toPicture.m22));
+    const View  reduced =
+        size == CSize(picture.width, picture.height) ? View() : MakeReduced(picture, size.cx, size.cy);
     if (reduced.IsEmpty())
         return false;
     ResampleBitmap(reduced, picture, ResampleOption::Smooth);

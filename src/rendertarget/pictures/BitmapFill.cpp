@@ -36,9 +36,10 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
     FillSpanRequest sampling = request;
     sampling.fromGrey        = IsGreyPicture(picture);
     // They show their pixels, as on render contexts, unless those are too small.
-    T2DLtGeneral toPicture = toPixels.GetInverse();
-    const bool   reduced =
-        fill.IsTiling() ? ReduceTile(picture, toPicture) : ReduceWhatShows(picture, toPicture, request.area);
+    constexpr double longestStep = 1.5;
+    T2DLtGeneral     toPicture   = toPixels.GetInverse();
+    const bool       reduced     = fill.IsTiling() ? ReduceTile(picture, toPicture, longestStep)
+                                                   : ReduceWhatShows(picture, toPicture, request.area);
     return CreateBitmapFillSpanConverter(picture,
                                          !fill.IsTiling()            ? BitmapFillExtendMode::Clone
                                          : fill.WantInvertedTiling() ? BitmapFillExtendMode::Reflect
