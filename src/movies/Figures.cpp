@@ -268,13 +268,13 @@ Figures::Worded& Figures::GetField(const swf::TextField& field, const Wording& w
     return now;
 }
 
-const swf::Pixels* Figures::GetPixels(int id) {
-    const auto [entry, isNew]           = pictures.try_emplace(id);
-    std::optional<swf::Pixels>& picture = entry->second;
+MoviePicture* Figures::GetPicture(int id) {
+    const auto [entry, isNew]            = pictures.try_emplace(id);
+    std::optional<MoviePicture>& picture = entry->second;
     if (const auto* const bitmap = isNew && pixelsLeft > 0 ? movie.Find<swf::Bitmap>(id) : nullptr) {
-        picture = swf::Unpack(*bitmap, pixelsLeft);
-        pixelsLeft -=
-            picture ? int64_t(picture->size.cx) * picture->size.cy : 1 << 20; // failing takes time too
+        if (auto pixels = swf::Unpack(*bitmap, pixelsLeft))
+            picture.emplace(std::move(*pixels));
+        pixelsLeft -= picture ? picture->GetPixelCount() : 1 << 20; // failing takes time too
     }
     return picture ? &*picture : nullptr;
 }
@@ -285,7 +285,7 @@ const CGDIBrush* Figures::GetBrush(Piece& piece, const swf::ColourTransform& col
     piece.colours = colours;
     if (const swf::Fill* const style = piece.fill) {
         const auto fill = Kernel::MakePtr<MovieFill>(
-            *style, style->kind == swf::Fill::Picture ? GetPixels(style->bitmap) : nullptr, colours,
+            *style, style->kind == swf::Fill::Picture ? GetPicture(style->bitmap) : nullptr, colours,
             UnitsPerTwip);
         piece.brush = Kernel::MakePtr<CGDIBrush>(fill.get(), nullptr);
     } else {

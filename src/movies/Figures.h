@@ -2,10 +2,11 @@
 #pragma once
 
 #include "platform/geometry/Curve.h"
-#include "platform/swf/Pixels.h"
+#include "platform/swf/Records.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/movies/FieldText.h"
+#include "src/movies/MoviePicture.h"
 
 #include <unordered_map>
 
@@ -73,7 +74,7 @@ private:
     void AddField(const swf::TextField&, const swf::TextField::Look&, const CString& text, bool markup,
                   Worded&);
 
-    const swf::Pixels* GetPixels(int id);
+    MoviePicture* GetPicture(int id);
 
     struct Tweened {
         int                ratio = -1;
@@ -88,7 +89,7 @@ private:
     int64_t                                           work = 0;
     std::unordered_map<int, std::vector<Piece>>       pieces;
     std::map<const void*, Piece>                      glyphs;
-    std::map<int, std::optional<swf::Pixels>>         pictures;
+    std::map<int, std::optional<MoviePicture>>        pictures;
     int64_t                                           pixelsLeft = 64 << 20, glyphsLeft = 1 << 20;
 };
 

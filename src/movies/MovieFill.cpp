@@ -81,13 +81,14 @@ private:
 
 class PictureSource : public SpanSource {
 public:
-    PictureSource(const swf::Fill& style, const swf::Pixels& pixels, const swf::ColourTransform& change,
+    PictureSource(const swf::Fill& style, MoviePicture& picture, const swf::ColourTransform& change,
                   const T2DLtGeneral& fromPixels)
-        : view{TovixPixels::Layout::Bgr32, pixels.size.cx, pixels.size.cy,
-               const_cast<BYTE*>(pixels.bgra.data()), ptrdiff_t(4) * pixels.size.cx},
-          rule{style.smooth ? SampleFilter::Bilinear : SampleFilter::Nearest,
-               style.tiled ? SampleExtend::Repeat : SampleExtend::Clamp},
-          change(change), toPicture(fromPixels) {}
+        : toPicture(fromPixels),
+          view(picture.GetFor(toPicture)), rule{style.smooth || toPicture != fromPixels
+                                                    ? SampleFilter::Bilinear
+                                                    : SampleFilter::Nearest,
+                                                style.tiled ? SampleExtend::Repeat : SampleExtend::Clamp},
+          change(change) {}
 
     void Generate(DWORD* colours, BYTE*, int x, int y, int count) const override {
         const T2DDblPoint from = toPicture.ApplyTo(T2DDblPoint(x + 0.5, y + 0.5));
@@ -104,15 +105,15 @@ public:
     }
 
 private:
+    T2DLtGeneral               toPicture;
     const TovixPixels::View    view;
     const SampleRule           rule;
     const swf::ColourTransform change;
-    const T2DLtGeneral         toPicture;
 };
 
 } // namespace
 
-MovieFill::MovieFill(const swf::Fill& style, const swf::Pixels* picture, const swf::ColourTransform& colours,
+MovieFill::MovieFill(const swf::Fill& style, MoviePicture* picture, const swf::ColourTransform& colours,
                      double unitsPerTwip)
     : style(style), picture(picture), colours(colours), unitsPerTwip(unitsPerTwip) {}
 

@@ -1,15 +1,15 @@
 #pragma once
 
-#include "platform/swf/Pixels.h"
 #include "src/fills/Fill.h"
+#include "src/movies/MoviePicture.h"
 
 namespace TovixGDI::player {
 
 // A gradient or a picture of a movie, with its spread, its focus and the colour transform of its instance.
-// It is only drawn, never stored. The style and the pixels are borrowed.
+// It is only drawn, never stored. The style and the picture are borrowed.
 class MovieFill : public CFill {
 public:
-    MovieFill(const swf::Fill&, const swf::Pixels*, const swf::ColourTransform&, double unitsPerTwip);
+    MovieFill(const swf::Fill&, MoviePicture*, const swf::ColourTransform&, double unitsPerTwip);
 
     Kernel::CPtr<CFill> Clone() const override { return Kernel::MakePtr<MovieFill>(*this); }
     Kernel::CPtr<CFill> CloneGDI() const override { return Clone(); }
@@ -28,7 +28,7 @@ public:
 
 private:
     const swf::Fill&     style;
-    const swf::Pixels*   picture;
+    MoviePicture*        picture;
     swf::ColourTransform colours;
     double               unitsPerTwip;
 };

@@ -20,7 +20,7 @@ class CSWFRC;
 class CSWFDevice : public CMotionDevice {
     TOVIX_CLASS(CSWFDevice)
 public:
-    static constexpr int unitsPerTwip = 37, unitsPerPixel = 750;
+    static constexpr int unitsPerTwip = 37, unitsPerPixel = 20 * unitsPerTwip;
 
     // The writer is borrowed. The transforms lead from device space to twips and to pixels.
     CSWFDevice(CSWFRC*, CSWFExporter*, const T2DLtGeneral& toTwips, const T2DLtGeneral& toPixels, SWFVersion,

@@ -67,10 +67,10 @@ CSWFRC::CSWFRC(CSWFExporter* writer, const CArray<int>* animationIDs, const CRec
 CSWFRC::~CSWFRC() = default;
 
 bool CSWFRC::Create() {
-    const auto  shrunk = [&](int units) { return CRect(0, 0, page.Width() / units, page.Height() / units); };
-    const CRect frame  = shrunk(CSWFDevice::unitsPerTwip);
-    toTwips            = T2DLtGeneral(frame, page);
-    toPixels           = T2DLtGeneral(shrunk(CSWFDevice::unitsPerPixel), page);
+    constexpr int twip = CSWFDevice::unitsPerTwip, pixel = CSWFDevice::unitsPerPixel;
+    const CRect   frame(0, 0, page.Width() / twip, page.Height() / twip);
+    toTwips  = T2DLtGeneral(frame, page);
+    toPixels = toTwips + T2DLtScale(double(twip) / pixel); // the stage's, or pictures would be blurred
 
     writer->BeginMovie(0, 0, frame.Width(), frame.Height(), 0, float(rate), version);
     writer->BackgroundMode(transparent);

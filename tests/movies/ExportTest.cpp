@@ -818,6 +818,33 @@ TEST(MovieExport, EnlargedPicturesShowTheirPixelsUnlessTheHostSmoothsThem) {
         }
 }
 
+// A fine check: pixel for pixel as a fill that becomes a picture of the movie, and even grey where it is
+// small
+TEST(MovieExport, TilesAreSharpAndSmallPicturesEven) {
+    const auto tile = Kernel::MakePtr<CLtBitmap>(CSize(2, 2), 24);
+    tile->Clear(RGB(255, 255, 255));
+    for (const int i : {0, 1}) {
+        const CRect pixel(i, i, i + 1, i + 1);
+        tile->Clear(0, &pixel);
+    }
+    CFillBitmap fill;
+    fill.SetBitmapForFill(tile);
+    fill.SetControlsForTiling(T2DDblPoint(MoviePixel, MoviePixel), T2DDblPoint(2 * MoviePixel, MoviePixel),
+                              T2DDblPoint(MoviePixel, 0));
+    MovieExport movie(InPixels(0, 0, 200, 200));
+    movie.Object(0, {}, [&](CRenderContext& on) {
+        const CBrushSession brush(&on, &fill, nullptr);
+        on.Rectangle(InPixels(0, 0, 200, 200));
+    });
+    movie.Show();
+    movie.Save();
+    const auto whole = ColoursOf(*Play(movie.folder.Name("movie.swf"), {200, 200}));
+    for (int i = 0; i < std::ssize(whole); ++i)
+        ASSERT_EQ(whole[i] & 0xFFFFFF, (i + i / 200) % 2 ? 0xFFFFFFu : 0u) << i;
+    for (const auto colour : ColoursOf(*Play(movie.folder.Name("movie.swf"), {30, 30})))
+        ASSERT_NEAR(colour & 0xFF, 128, 8);
+}
+
 TEST(MovieExport, ThinLinesOfAMetafileHaveAPixel) {
     const HMETAFILE line = test::Assemble({{TovixDC::wmf::SetWindowExt, 10000, 10000},
                                            {TovixDC::wmf::CreatePen, PS_SOLID, 0, 0, 0, 0},

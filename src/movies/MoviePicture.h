@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/geometry/Transform.h"
+#include "platform/pixels/View.h"
+#include "platform/swf/Pixels.h"
+
+#include <map>
+
+namespace TovixGDI::player {
+
+// A picture of a movie. What shows it smaller gets a copy that is halved as often as it takes, or it would
+// show single pixels. The copies stay, for most movies draw a picture many times.
+class MoviePicture {
+public:
+    explicit MoviePicture(swf::Pixels);
+
+    int64_t GetPixelCount() const { return int64_t(pixels.size.cx) * pixels.size.cy; }
+
+    TovixPixels::View GetFor(T2DLtGeneral& toPicture); // which then leads into that copy
+
+private:
+    TovixPixels::View GetHalved(CSize times);
+
+    swf::Pixels                                      pixels;
+    std::map<std::pair<int, int>, TovixPixels::View> copies; // by how often width and height are halved
+};
+
+} // namespace TovixGDI::player
