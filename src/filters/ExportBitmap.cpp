@@ -54,6 +54,16 @@ CPtr<CBitmap> OnMatte(const CBitmap& source, COLORREF matte) {
     return result;
 }
 
+// The library widens 255 to 0xFF00, which other programs do not take for white.
+CPtr<CBitmap> ToDeepColours(const CBitmap& source, Kernel::SupportedFormat::Type format, bool keepAlpha,
+                            COLORREF matte) {
+    const CPtr<CBitmap> deep = CloneToSupported(&source, format, false, keepAlpha, matte);
+    if (deep)
+        ChangeStored(*deep, nullptr,
+                     [](uint64_t word) { return word | (word >> 8 & 0x00FF'00FF'00FF'00FF); });
+    return deep;
+}
+
 CPtr<CBitmap> ToInks(const CBitmap& source, const tagExportInfo& settings) {
     const auto inks =
         Kernel::MakePtr<CCMYKBitmap>(source.Width(), source.Height(), source.IsTransparent() ? 40 : 32);
@@ -144,7 +154,9 @@ CPtr<const CBitmap> FilterManager::CreateExportBitmap(const CBitmap* source, con
     if (held && settings->Suits(*held))
         return held;
     if (!Kernel::IsCMYK(format) && !Kernel::HasPalette(format))
-        return ReturnSupported(source, format, false, keeps, settings->matte);
+        return IsWide(GetLayout(format)) && !IsWide(source->GetIteratorType())
+                   ? ToDeepColours(*source, format, keeps, settings->matte)
+                   : ReturnSupported(source, format, false, keeps, settings->matte);
 
     const CPtr<CBitmap> result =
         Kernel::IsCMYK(format) ? ToInks(*source, *settings) : ToPalette(*source, *settings);

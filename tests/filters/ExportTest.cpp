@@ -251,6 +251,15 @@ TEST_F(Export, SixteenBitsAChannelStay) {
     }
 }
 
+TEST_F(Export, WhiteIsWhiteAtSixteenBitsToo) {
+    CLtBitmap bitmap(CSize(8, 8), 24);
+    bitmap.Clear(RGB(255, 128, 1));
+    for (const std::string name : {"wide.tif", "wide.png"}) {
+        ASSERT_TRUE(filters.Save(&bitmap, shop.Name(name), 48));
+        EXPECT_THAT(shop.Run("convert " + name + " -depth 16 txt:"), HasSubstr("(65535,32896,257)"));
+    }
+}
+
 TEST_F(Export, ALocalBitmapIsCopied) {
     const CLtBitmap local(*photo);
     tagExportInfo   settings;
