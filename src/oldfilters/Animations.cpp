@@ -25,6 +25,7 @@ int CFilterLeadTools::ExportAsAnimatedGIF(const CString& path, LeadBitmapList* f
                                           CExportOptions* given) {
     CExportOptions options = given ? *given : CExportOptions();
     options.bitDepth       = std::min(options.bitDepth, 8);
+    options.filterId       = Lead::Gif;
     if (!frames || frames->empty() || !ConvertBitmapList(*frames, options))
         return 0;
     if (given) {
@@ -41,9 +42,7 @@ int CFilterLeadTools::ExportAsAnimatedGIF(const CString& path, LeadBitmapList* f
 
 int CFilterLeadTools::ExportAsAVI(const CString& path, LeadBitmapList* frames, TCProgress*,
                                   CExportOptions* options) {
-    Reduction plan;
-    if (options && options->useMatteColour)
-        plan.matte = options->matteColour;
+    const Reduction plan{.matte = (options ? *options : CExportOptions()).GetMatte()};
     if (!frames || frames->empty() || !Reduce(*frames, plan))
         return 0;
 

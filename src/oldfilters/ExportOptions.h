@@ -21,6 +21,9 @@ public:
     void SetToDynamicExportDefaults(); // a JPEG of medium quality; size, HD Photo settings and area stay
     Area::Value GetArea() const { return area; }
 
+    // What is seen through a picture whose transparency is lost
+    COLORREF GetMatte() const { return useMatteColour ? matteColour : RGB(255, 255, 255); }
+
     int bitDepth = 8, resolution = 96;
     int width = 0, height = 0; // pixels; the export of an animated GIF sets them
 
@@ -30,7 +33,8 @@ public:
 
     int compression = 0; // TIFF: none, LZW, PackBits
     int quality = 100, lossless = 0;
-    int interlaced = 0, cmyk = 0;
+    int interlaced = 0; // of a GIF
+    int cmyk       = 0; // TIFF
 
     int      transparent = 0, useMatteColour = 0;
     COLORREF matteColour = RGB(255, 255, 255);

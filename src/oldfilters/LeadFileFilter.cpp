@@ -21,16 +21,16 @@ int GetDepth(const CExportOptions& options) {
 }
 
 // What single pictures and lists share
-Reduction Plan(const CExportOptions& options, int bitsPerPixel, bool countsColours) {
-    Reduction plan{.bitsPerPixel = bitsPerPixel, .dither = DitherMode(options.dither)};
+Reduction Plan(const CExportOptions& options, int bitsPerPixel, bool countsColours, Reduction::Key key) {
+    Reduction plan{.bitsPerPixel = bitsPerPixel, .dither = DitherMode(options.dither), .key = key};
     if (countsColours && options.filterId == Lead::Gif && options.numColours >= 1)
         plan.colours = options.numColours;
     if (!options.optimisedPalette) {
         plan.palette = GetFixedPalette(bitsPerPixel);
         plan.colours = bitsPerPixel == 4 ? 16 : plan.colours;
     }
-    if (options.useMatteColour && bitsPerPixel < 32)
-        plan.matte = options.matteColour;
+    if (bitsPerPixel < 32 && (options.useMatteColour || key == Reduction::NoKey))
+        plan.matte = options.GetMatte();
     return plan;
 }
 
@@ -74,8 +74,9 @@ int CFilterLeadTools::FileImport(const CString& path, Imported& picture, TCProgr
 
 int CFilterLeadTools::FileExport(const CString& path, LeadBitmap& handle, TCProgress* progress,
                                  const CExportOptions* given) {
-    const CExportOptions options = given ? *given : CExportOptions();
-    LeadBitmap           bitmap  = std::exchange(handle, {});
+    CExportOptions options = given ? *given : CExportOptions();
+    LeadBitmap     bitmap  = std::exchange(handle, {});
+    options.filterId       = GetFilterId();
     if (progress)
         progress->SetRange(0, bitmap.view.height, 1, false);
     else if (!callback)
@@ -117,11 +118,8 @@ int CFilterLeadTools::FileExport(const CString& path, const CGDIMetafile* pictur
 }
 
 int CFilterLeadTools::ConvertBitmap(LeadBitmap& bitmap, const CExportOptions& options, bool forList) {
-    Reduction plan = Plan(options, GetDepth(options), !forList);
-    if (!plan.matte && !options.transparent && plan.bitsPerPixel < 32 && options.filterId != Lead::Gif)
-        plan.matte = RGB(255, 255, 255);
-    if (options.transparent)
-        plan.key = Reduction::FirstEntry;
+    Reduction plan          = Plan(options, GetDepth(options), !forList,
+                          options.transparent ? Reduction::FirstEntry : Reduction::NoKey);
     plan.transparencyDither = DitherMode(options.transparencyDither);
     return Reduce({&bitmap, 1}, plan);
 }
@@ -135,10 +133,11 @@ int CFilterLeadTools::ConvertBitmap(CLtBitmap& bitmap, const CExportOptions& opt
 }
 
 int CFilterLeadTools::ConvertBitmapList(LeadBitmapList& frames, const CExportOptions& options) {
-    Reduction plan = Plan(options, options.bitDepth, true);
-    if (options.transparent || options.mapPixels)
-        plan.key = options.optimisedPalette ? Reduction::FirstEntry : Reduction::LastEntry;
-    return Reduce(frames, plan);
+    const bool keyed = options.transparent || options.mapPixels;
+    return Reduce(frames, Plan(options, options.bitDepth, true,
+                               !keyed                     ? Reduction::NoKey
+                               : options.optimisedPalette ? Reduction::FirstEntry
+                                                          : Reduction::LastEntry));
 }
 
 bool CFilterLeadTools::IsTransparent(const LeadBitmap& bitmap, const Lead::FileInfo& file) {

@@ -49,6 +49,18 @@ TEST_F(OlderExport, ATransparentGifHasTheKeyFirstAndTheMatteBehind) {
     EXPECT_GT(Channel(seen[20], 0), Channel(seen[5], 0) + 60);
 }
 
+TEST_F(OlderExport, AGifHasTheColoursThatAreAskedForAndLiesOnWhite) {
+    options.optimisedPalette = 1;
+    options.numColours       = 8;
+    LeadBitmap     handle    = HandleOf(*Fading());
+    LeadBitmapList frames    = Frames();
+    ASSERT_EQ(LeadKind(Lead::Gif)->FileExport(shop.Name("still.gif"), handle, nullptr, &options), Done);
+    ASSERT_TRUE(CFilterLeadTools::ExportAsAnimatedGIF(shop.Name("moving.gif"), &frames, nullptr, &options));
+    for (const char* name : {"still", "moving"})
+        EXPECT_THAT(shop.Run(FormatA("gifsicle -I %s.gif", name)), HasSubstr("global color table [8]"));
+    EXPECT_EQ(ColoursOf(shop.See("still.gif", *photo))[40] & 0xF0F0F0, 0xF0F0F0u);
+}
+
 TEST_F(OlderExport, FormatsAndCompressionsAreAsAsked) {
     struct Case {
         int         format, depth, compression, cmyk;
@@ -257,6 +269,7 @@ TEST_F(OlderExport, AnAviFile) {
     ASSERT_TRUE(filter->ExportAnimation(shop.Name("a.avi"), &frames, nullptr, &options));
     EXPECT_EQ(shop.Run("exiftool -s3 -FrameCount -FrameRate -ImageSize -BitDepth a.avi"),
               "3\n10\n45x37\n24\n");
+    EXPECT_EQ(Seen(*LTCreateBitmapFromHandle(frames[0]), 40, 20) & 0xFFFFFF, 0xFFFFFFu); // it was clear
     const auto old = shop.Get("a.avi");
 
     // A frame of another size fails, until the user has taken it out.
