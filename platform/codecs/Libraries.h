@@ -126,6 +126,8 @@ struct LibTiff : Front<LibTiff> {
     }
 };
 
+// Save clears what is less than half opaque. FilterManager::Save clears only what shows nothing, and lays the
+// rest onto the matte: text and shadows stay whole, on a ground of that colour.
 struct LibGif : Front<LibGif> {
     static constexpr ImportLib::ExportCaps s_ExportCaps{Formats::Pal1 | Formats::Pal8,
                                                         Formats::Pal4 | Formats::Pal8, true, false};

@@ -101,10 +101,10 @@ public:
     bool MakeSimpleGreyScale(bool invert); // true: every pixel was grey already
     void SwapColourOrder();
 
-    // Dither modes: 0 none, 1 ordered, 2 Floyd-Steinberg. From a palette to a shorter one only with its
-    // colours: else go by way of 24 bits. Alpha or a transparent colour that the new depth
-    // cannot hold is dropped, and what was cut out shows again: ReturnSupported lays the picture onto a
-    // colour.
+    // Dither modes: 0 none, 1 ordered, which makes each fourth pixel of white 252, 2 Floyd-Steinberg. From a
+    // palette to a shorter one only with its colours: else go by way of 24 bits. Alpha or a transparent
+    // colour that the new depth cannot hold is dropped, and what was cut out shows again: ReturnSupported
+    // lays the picture onto a colour.
     bool SetColourDepth(int bitsPerPixel, const RGBQUAD* colours = nullptr, int ditherMode = 0) override;
     static int BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitmap* source,
                                      COLORREF reservedColour = 0, bool reserve = false);
@@ -123,7 +123,7 @@ public:
     bool GetTransparencyColour(COLORREF&) const override;
     bool GetTransparencyIndex(int&) const override;
 
-    Kernel::CPtr<CLtBitmap> CreateMaskFromAlpha(int bitsPerPixel) const;             // black: transparent
+    Kernel::CPtr<CLtBitmap> CreateMaskFromAlpha(int bitsPerPixel) const; // black: alpha 0; else white
     Kernel::CPtr<CLtBitmap> CreateMaskFromTransparencyIndex(int bitsPerPixel) const; // white: transparent
 
     // A copy of the alpha bytes of a transparent 32-bit bitmap, refreshed by every call; false drops it.
@@ -155,7 +155,7 @@ public:
     Kernel::CPtr<CLtBitmap> GenerateThumbnail(CSize box, bool keepAlpha) const; // 32 bits, of the box's size
 
     bool Trim(const CRect&);
-    bool Rotate(TCAngle); // clockwise; new corners are transparent where the bitmap can say so, else white
+    bool Rotate(TCAngle); // clockwise, not smoothed; new corners are transparent if it can say so, else white
     int  GetStoredRotation() const { return storedRotation; }
     void SetStoredRotation(int hundredths) { storedRotation = hundredths; }
 

@@ -131,6 +131,8 @@ public:
     bool GetInfo(Bytes, ImageInfo&, const GUID& format = {}, tagImportInfo* = nullptr,
                  DefaultImportInfo* = nullptr, bool formatOnly = false) const;
 
+    // Bitmaps of the box's size with the picture in their middle. A GIF file gives one for each frame, on
+    // white; its bytes give the first frame with its transparency.
     void        GetPreview(Bytes, const GUID& format, Previews&, CSize box, tagImportInfo* = nullptr) const;
     void        GetPreview(const CString& path, Previews&, CSize box, tagImportInfo* = nullptr) const;
     static void DeletePreviewList(Previews& previews) { previews.clear(); }
