@@ -119,8 +119,10 @@ bool IsPlain(const FontFace& face, std::u16string_view text) {
     });
 }
 
-// In drawing order, those of one cluster side by side
-Glyphs Choose(const FontSize& size, std::u16string_view text, std::span<const WORD> given) {
+// In drawing order, those of one cluster side by side: what readers take for one letter, or what cannot be
+// divided
+Glyphs Choose(const FontSize& size, std::u16string_view text, std::span<const WORD> given,
+              hb_buffer_cluster_level_t clusters = HB_BUFFER_CLUSTER_LEVEL_MONOTONE_GRAPHEMES) {
     Glyphs     glyphs;
     const auto add = [&](uint32_t glyph, int unit) {
         glyphs.push_back({glyph, unit, 0, 0, size.Advance(glyph)});
@@ -134,6 +136,7 @@ Glyphs Choose(const FontSize& size, std::u16string_view text, std::span<const WO
             add(size.face->Glyph(character.code), character.unit);
     } else {
         const std::unique_ptr<hb_buffer_t, Freeing<hb_buffer_destroy>> buffer(hb_buffer_create());
+        hb_buffer_set_cluster_level(buffer.get(), clusters);
         for (const Run& run : FindRuns(text))
             ShapeRun(size, text, run, buffer.get(), glyphs);
     }
@@ -192,10 +195,11 @@ double WidthOf(std::span<const GlyphPlace> places) {
     return width;
 }
 
-// The running sum is rounded, not each width, so that a long line does not drift.
+// The running sum is rounded, not each width, so that a long line does not drift. A vowel sign that takes
+// room has a width of its own: programs that read metafiles place it by that.
 CDWordArray NaturalWidths(const FontSize& size, std::u16string_view text, std::span<const WORD> given) {
     std::vector<double> exact(given.empty() ? text.size() : given.size());
-    for (const GlyphPlace& glyph : Choose(size, text, given))
+    for (const GlyphPlace& glyph : Choose(size, text, given, HB_BUFFER_CLUSTER_LEVEL_MONOTONE_CHARACTERS))
         exact[glyph.unit] += glyph.advance;
 
     CDWordArray widths;

@@ -169,6 +169,13 @@ TEST(ShapeText, NaturalWidthsDoNotDrift) {
     const CDWordArray widths = NaturalWidths(size, text);
     EXPECT_EQ(std::accumulate(widths.begin(), widths.end(), 0), 289); // 2.888 each
     EXPECT_EQ(NaturalWidths(FontSize(Font(u"DejaVu Sans", -13)), u"e\u0301\u0323"), (CDWordArray{8, 0, 0}));
+
+    // Vowel signs: one that takes room, and one that stands before its letter
+    const FontSize    hindi(Font(u"Lohit Devanagari", -1000));
+    const CDWordArray syllables = NaturalWidths(hindi, u"याकि"), letter = NaturalWidths(hindi, u"य");
+    EXPECT_EQ(syllables[0], letter[0]);
+    EXPECT_GT(syllables[1], 100u);
+    EXPECT_EQ(syllables[3], 0u);
 }
 
 TEST(TextOutline, LeavesTheInkThatCairoLeaves) {
