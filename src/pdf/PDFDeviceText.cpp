@@ -110,7 +110,9 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
                                 const CDWordArray* advances, const CRect&, bool) {
     const CGDIFont& font    = GetFont() ? *GetFont() : *CGDIFont::GetNull();
     const bool      byGlyph = glyphs && !glyphs->empty();
-    const CString   text    = byGlyph || font.lfCharSet == symbolCharSet ? whole : TrimRight(whole);
+    const CString   inked   = byGlyph || font.lfCharSet == symbolCharSet ? whole : TrimRight(whole);
+    const bool      hasBars = font.lfUnderline || font.lfStrikeOut; // also under blanks: lines to write on
+    const CString&  text    = inked.empty() && hasBars ? whole : inked;
     if ((text.empty() && !byGlyph) || !ApplyPathState(true, true))
         return true;
     const TovixFonts::FontSize* const size = FindFontInfo(font);

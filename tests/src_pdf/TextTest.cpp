@@ -89,6 +89,26 @@ TEST_F(PdfText, LooksAsOnTheScreenAndReadsBack) {
     EXPECT_THAT(Source(), Not(HasSubstr("/Font")));
 }
 
+TEST_F(PdfText, BlanksToWriteOnKeepTheirLine) {
+    CGDIFont underlined(u"DejaVu Sans", -40'000), struck = underlined;
+    underlined.lfUnderline = struck.lfStrikeOut = true;
+    const CString blanks(20, u' ');
+    Drawing       page([&](CRenderContext& context) {
+        Write(context, underlined, 50, blanks);
+        Write(context, struck, 100, blanks);
+    });
+    Publish(page);
+    EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
+
+    const auto fromContext = Look();
+    PublishTree([&](IRenderTarget& target) {
+        const CGDIBrush black(RGB(0, 0, 0));
+        target.DrawTextPos({20'000, 50'000}, blanks, {}, &black, nullptr, &underlined, nullptr, 0, false);
+        target.DrawTextPos({20'000, 100'000}, blanks, {}, &black, nullptr, &struck, nullptr, 0, false);
+    });
+    EXPECT_LE(WrongPixels(*Look(), *fromContext), 0.05);
+}
+
 TEST_F(PdfText, MixedDirectionsAndJoinedLettersCopyOutWhole) {
     settings.embedFonts           = true;
     settings.excludeCommonFonts   = false;
