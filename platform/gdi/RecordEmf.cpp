@@ -14,7 +14,13 @@ constexpr int unitsPerPixel = 16;
 
 class EmfRecorder : public Recorder {
 public:
-    EmfRecorder(const CRect& pictureFrame, CString text) : frame(pictureFrame), description(std::move(text)) {
+    EmfRecorder(const CRect& pictureFrame, const CRect* pixels, CString text)
+        : frame(pictureFrame), description(std::move(text)) {
+        if (pixels)
+            units.fromDevice =
+                T2DLtGeneral(frame, *pixels) +
+                T2DLtScale(unitsPerPixel * display.pixels.cx / (100. * display.millimetres.cx),
+                           unitsPerPixel * display.pixels.cy / (100. * display.millimetres.cy));
         Write(emf::SetMapMode, ByteWriter().U32(MM_ANISOTROPIC));
         Write(emf::SetWindowExt,
               ByteWriter().U32(unitsPerPixel * display.pixels.cx).U32(unitsPerPixel * display.pixels.cy));
@@ -60,7 +66,7 @@ private:
 
     // A drawing record begins with its bounds in pixels.
     ByteWriter BeginDrawing(const CRect& box, bool counts = true) {
-        const CRect pixels = units.fromDevice.GetInverse().ApplyToMaxRect(box);
+        const CRect pixels = T2DLtScale(1.0 / unitsPerPixel).ApplyToMaxRect(box);
         if (counts)
             drawn |= pixels;
         ByteWriter fields;
@@ -219,7 +225,7 @@ private:
     }
 
     const Caps  display;
-    const Units units{T2DLtScale(unitsPerPixel), T2DLtScale(), 0.1 * unitsPerPixel};
+    Units       units{T2DLtScale(unitsPerPixel), T2DLtScale(), 0.1 * unitsPerPixel};
     CRect       frame;
     CString     description;
     ByteWriter  body;
@@ -230,8 +236,8 @@ private:
 
 } // namespace
 
-std::unique_ptr<CDC> RecordEmf(const CRect& frame, const CString& description) {
-    return std::make_unique<CDC>(std::make_unique<EmfRecorder>(frame, description),
+std::unique_ptr<CDC> RecordEmf(const CRect& frame, const CString& description, const CRect* pixels) {
+    return std::make_unique<CDC>(std::make_unique<EmfRecorder>(frame, pixels, description),
                                  Caps{.finest = 1.0 / unitsPerPixel});
 }
 

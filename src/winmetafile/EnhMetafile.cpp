@@ -52,17 +52,19 @@ std::unique_ptr<CDC> CEnhMetafile::CreateDCW(const CRect& rect, int unitsPerInch
     SetMeasures(rect, unitsPerInch, true);
     recordedFile = fileName;
 
-    // The frame has whole pixels of the display, as what is drawn into it: others would cut small pictures.
+    const auto atLeastOne = [](CRect box) {
+        box.right  = std::max(box.right, box.left + 1);
+        box.bottom = std::max(box.bottom, box.top + 1);
+        return box;
+    };
     const TovixDC::Caps display;
-    const T2DLtScale    toPixels(display.pixels.cx / (100. * display.millimetres.cx),
-                                 display.pixels.cy / (100. * display.millimetres.cy));
-    CRect               pixels =
-        (T2DLtScale(double(hundredthsOfMillimetre) / unitsPerInch) + toPixels).ApplyTo(rect, false);
-    pixels.NormalizeRect();
-    pixels.right  = std::max(pixels.right, pixels.left + 1);
-    pixels.bottom = std::max(pixels.bottom, pixels.top + 1);
+    const T2DLtScale    toFrame(double(hundredthsOfMillimetre) / unitsPerInch),
+        toPixels(display.pixels.cx / (100. * display.millimetres.cx),
+                 display.pixels.cy / (100. * display.millimetres.cy));
+    const CRect frame  = atLeastOne(toFrame.ApplyToMaxRect(rect)),
+                pixels = atLeastOne(toPixels.ApplyTo(frame, false));
 
-    auto dc = TovixDC::RecordEmf(toPixels.GetInverse().ApplyTo(pixels, false), description);
+    auto dc = TovixDC::RecordEmf(frame, description, &pixels);
     dc->SetMapMode(MM_ANISOTROPIC);
     dc->SetWindowOrg(rect.TopLeft());
     dc->SetWindowExt(rect.Size());

@@ -151,6 +151,26 @@ TEST(Pictures, SmallEnhancedMetafilesAreNotStretchedToWholePixelsOfAScreen) {
     EXPECT_NEAR(wide, 600, 10); // a sixteenth of a pixel, as files have it
 }
 
+TEST(Pictures, EnhancedMetafilesHaveTheSizeThatWasAskedFor) {
+    for (const CSize size : {CSize(500, 250), {300, 150}, {733, 367}, {12000, 7000}}) { // 0.01 mm
+        const CRect  all({150, -150}, size);
+        CEnhMetafile picture;
+        auto         dc = picture.CreateDCW(all, 2540, {}, {}, false);
+        CBrush       brush(red);
+        dc->SelectObject(&brush);
+        dc->SelectStockObject(NULL_PEN);
+        dc->Draw(TovixDC::MakeBox(all), true, false);
+        ASSERT_TRUE(picture.CloseDC(std::move(dc)));
+
+        ENHMETAHEADER header;
+        ASSERT_TRUE(picture.GetHeader(&header));
+        EXPECT_EQ(CRect(header.rclFrame), all);
+        const auto page = PlayMetaFileToBitmap(&picture, {100, 100});
+        EXPECT_EQ(GetColour(*page, 0, 0), red) << size.cx;
+        EXPECT_EQ(GetColour(*page, 99, 99), red) << size.cx;
+    }
+}
+
 TEST(Pictures, CaptionsStayTextInEnhancedMetafilesOfAnySize) {
     for (const CSize points : {CSize(225, 150), {226, 95}, {31, 47}, {803, 599}}) {
         CEnhMetafile picture;
