@@ -100,7 +100,7 @@ std::vector<TextLine> LayOutInBox(const CString& text, const CGDIFont& font, con
     const std::optional<TextLine> line = CutText(text, font, box, align);
     if (!line)
         return {};
-    return {{align & TextAlign::CentreCutText ? line->at : at, line->text}};
+    return {{{align & TextAlign::CentreCutText ? line->at.x : at.x, at.y}, line->text}};
 }
 
 std::vector<T2DArrayPoint> GetTextBars(const TextRun& run, const CGDIFont& font) {

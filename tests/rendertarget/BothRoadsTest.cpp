@@ -594,6 +594,9 @@ TEST(BothRoads, TextInABoxIsCutAndPlacedAlike) {
     expectAlike(Bottom | Right | Ellipsis, [&](CRenderContext& on) {
         on.TextOutW(box.BottomRight(), font.ApplyEllipsis(words, box.Width()), Bottom | Right);
     });
+    expectAlike(Middle | Ellipsis | CentreCutText, [&](CRenderContext& on) {
+        on.TextOutW(box.CenterPoint(), font.ApplyEllipsis(words, box.Width()), Middle | Centre);
+    });
 }
 
 TEST(BothRoads, ATransparentColourIsLeftOut) {
