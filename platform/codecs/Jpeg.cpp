@@ -2,6 +2,7 @@
 #include "platform/base/Numbers.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Directory.h"
+#include "platform/codecs/JpegInBands.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/Streams.h"
 
@@ -199,16 +200,16 @@ public:
     }
     ~JpegWriter() { jpeg_destroy_compress(&jpeg); }
 
-    std::vector<BYTE> Write() {
+    std::vector<BYTE> Write() { return Start() && Add(view) ? Take() : std::vector<BYTE>(); }
+
+    bool Start() {
         // Files of inks have no JFIF marker, so their resolution too goes into EXIF.
         std::vector<BYTE> exif;
         if (options.rotation != Orientation::Upright || IsInk(view.layout)) {
             exif = MakeExif(picture, options.rotation);
             exif.insert(exif.begin(), exifLabel.begin(), exifLabel.end());
         }
-        std::vector<BYTE> inverted(IsInk(view.layout) ? RowBytes(view.layout, view.width) : 0);
-
-        const auto write = [&] {
+        return Guarded(errors.wayOut, [&] {
             jpeg_create_compress(&jpeg);
             jpeg.dest = this;
             SetParameters();
@@ -217,15 +218,24 @@ public:
                 jpeg_write_marker(&jpeg, exifMarker, exif.data(), unsigned(exif.size()));
             if (const RawData& profile = options.profile; profile && profile->GetSize() <= largestProfile)
                 jpeg_write_icc_profile(&jpeg, profile->GetData(), unsigned(profile->GetSize()));
-            for (int y = 0; y < view.height; ++y) {
-                Invert(inverted.data(), view.Row(y), inverted.size());
-                JSAMPROW row = inverted.empty() ? view.Row(y) : inverted.data();
+        });
+    }
+
+    // The last ones complete the file.
+    bool Add(const View& rows) {
+        std::vector<BYTE> inverted(IsInk(rows.layout) ? RowBytes(rows.layout, rows.width) : 0);
+        return Guarded(errors.wayOut, [&] {
+            for (int y = 0; y < rows.height; ++y) {
+                Invert(inverted.data(), rows.Row(y), inverted.size());
+                JSAMPROW row = inverted.empty() ? rows.Row(y) : inverted.data();
                 jpeg_write_scanlines(&jpeg, &row, 1);
             }
-            jpeg_finish_compress(&jpeg);
-        };
-        return Guarded(errors.wayOut, write) ? std::move(output.bytes) : std::vector<BYTE>();
+            if (jpeg.next_scanline == jpeg.image_height)
+                jpeg_finish_compress(&jpeg);
+        });
     }
+
+    std::vector<BYTE> Take() { return std::exchange(output, {}).bytes; } // what is new of the file
 
 private:
     static constexpr size_t largestProfile = 255 * 65519; // so many markers of so many bytes
@@ -301,6 +311,26 @@ private:
 };
 
 } // namespace
+
+struct JpegInBands::Writing {
+    Picture       whole;
+    ExportOptions options;
+    JpegWriter    writer{whole, options};
+};
+
+JpegInBands::JpegInBands(const View& whole, int quality)
+    : writing(new Writing{{whole}, {.compression = quality, .transparent = false}}) {
+    if (!writing->writer.Start())
+        throw std::bad_alloc();
+}
+
+JpegInBands::~JpegInBands() = default;
+
+std::vector<BYTE> JpegInBands::Add(const View& rows) {
+    if (!writing->writer.Add(rows))
+        throw std::bad_alloc();
+    return writing->writer.Take();
+}
 
 const Codec& LibJPEG::GetCodec() {
     static const JpegCodec codec;

@@ -2,6 +2,7 @@
 
 #include "platform/base/ByteReader.h"
 #include "platform/codecs/Directory.h"
+#include "platform/codecs/JpegInBands.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/common/Compress.h"
 #include "platform/common/Memory.h"
@@ -368,13 +369,16 @@ std::optional<Encoded> PassOn(Bytes file, const TovixPixels::View& view) {
                                                     : std::nullopt;
 }
 
-Kernel::CPtr<Kernel::RefRawData> Encode(const TovixIMG::Codec& codec, Samples& samples, int compression) {
+// Of up to four channels
+TovixPixels::View ViewOf(Samples& samples) {
     const Layout layout = samples.channels == 4   ? Layout::Cmyk32
                           : samples.channels == 3 ? Layout::Rgb24
                                                   : Layout::Grey8;
-    return codec.Encode(
-        {{layout, samples.width, samples.height, samples.bytes.data(), ptrdiff_t(samples.Pitch())}},
-        {.compression = compression, .transparent = false});
+    return {layout, samples.width, samples.height, samples.bytes.data(), ptrdiff_t(samples.Pitch())};
+}
+
+Kernel::CPtr<Kernel::RefRawData> Encode(const TovixIMG::Codec& codec, Samples& samples, int compression) {
+    return codec.Encode({ViewOf(samples)}, {.compression = compression, .transparent = false});
 }
 
 std::optional<Encoded> MakeJpeg(Samples& samples, int quality) {
@@ -506,9 +510,23 @@ public:
     void Add(const TovixIMG::Picture& band, Plates plates = {}) override {
         auto [samples, levels] =
             Read(band, plates, options.mask != ImageOptions::NoMask, parts.file.TakeSpare());
-        if (!picture)
-            Begin(samples.channels, plates.empty() ? options.spot : parts.MakeSpace(plates));
-        parts.file.Continue(colours.Pack(samples));
+        if (channels == 0) {
+            channels = samples.channels;
+            spots    = plates.empty() ? options.spot : parts.MakeSpace(plates);
+            if (options.compression == ImageOptions::Jpeg && !spots &&
+                std::max(size.cx, size.cy) <= TovixIMG::JpegInBands::longestSide) {
+                TovixPixels::View whole = ViewOf(samples);
+                whole.height            = size.cy;
+                jpeg.emplace(whole, std::clamp(options.quality, 1, 100));
+                zips = channels != 4;
+            }
+        }
+        if (jpeg)
+            Append(asJpeg, jpeg->Add(ViewOf(samples)));
+        if (zips)
+            Append(asZip, colours.Pack(samples));
+        constexpr size_t clearly = 1 << 20; // bytes
+        Send(clearly);
         parts.file.ReturnSpare(std::move(samples.bytes));
         if (options.mask == ImageOptions::OneBit)
             levels = Repack(levels, 1, {1});
@@ -517,7 +535,9 @@ public:
     }
 
     Picture Finish() override {
-        parts.file.Continue(colours.Finish());
+        if (zips)
+            Append(asZip, colours.Finish());
+        Send(0);
         parts.file.EndStream();
         isFinished = true;
         if (options.mask != ImageOptions::NoMask) {
@@ -533,14 +553,30 @@ public:
     }
 
 private:
-    void Begin(int channels, Ref spots) {
+    // Both are made until one of them is so many bytes smaller.
+    void Send(size_t lead) {
+        if (jpeg && zips && asJpeg.size() + lead <= asZip.size())
+            zips = false;
+        else if (jpeg && zips && asZip.size() + lead <= asJpeg.size())
+            jpeg.reset();
+        if (jpeg && zips)
+            return;
+        if (!picture)
+            Begin();
+        parts.file.Continue(jpeg ? asJpeg : asZip);
+        asJpeg = asZip = {};
+    }
+
+    void Begin() {
         if (channels == 3)
             parts.NeedRgb();
         parts.hasRgbImages |= channels == 3;
         parts.hasInkImages |= channels >= 4;
-        Syntax entries = parts.New() << DescribeImage(size, options)
-                                     << DescribeColours(parts, {{}, channels}, spots)
-                                     << DescribePredictor(channels, 8, size.cx) << "/Filter/FlateDecode";
+        Encoded image{
+            {jpeg ? "/Filter/DCTDecode" : DescribePredictor(channels, 8, size.cx) + "/Filter/FlateDecode"},
+            channels};
+        image.inverted = jpeg && channels == 4;
+        Syntax entries = parts.New() << DescribeImage(size, options) << DescribeColours(parts, image, spots);
         if (options.mask != ImageOptions::NoMask) {
             if (options.mask != ImageOptions::OneBit)
                 parts.NeedTransparency();
@@ -555,8 +591,13 @@ private:
     const ImageOptions options;
     BandPacker         colours, alpha;
     std::vector<BYTE>  mask; // packed
-    Ref                picture, maskRef;
+    Ref                picture, maskRef, spots;
+    int                channels   = 0;
     bool               isFinished = false;
+
+    std::optional<TovixIMG::JpegInBands> jpeg;
+    bool                                 zips = true;
+    std::vector<BYTE>                    asJpeg, asZip; // not yet in the file
 };
 
 // How many pixels of a picture are copied at once
@@ -633,12 +674,12 @@ Picture Document::AddLargeImage(const TovixIMG::Picture& picture, const ImageOpt
                 original = std::move(made);
 
     if (!original) {
-        ImageOptions zip = options;
+        ImageOptions fitting = options;
         if (!masked)
-            zip.mask = ImageOptions::NoMask;
+            fitting.mask = ImageOptions::NoMask;
         else if (options.mask == ImageOptions::Fitting)
-            zip.mask = parts->GetVersion() < 14 ? ImageOptions::OneBit : ImageOptions::Soft;
-        ImageInBands bands(*parts, CSize(view.width, view.height), zip);
+            fitting.mask = parts->GetVersion() < 14 ? ImageOptions::OneBit : ImageOptions::Soft;
+        ImageInBands bands(*parts, CSize(view.width, view.height), fitting);
         ForEachBand(picture, [&](const TovixIMG::Picture& band) { return bands.Add(band), true; });
         return parts->pictures[fingerprint] = bands.Finish();
     }

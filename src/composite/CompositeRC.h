@@ -247,6 +247,8 @@ private:
     void                    PlaceOnDevice(const PlatedPicture&, const CRect&);
     void                    SendPicture(PlatedPicture, const CRect&, const T2DLtGeneral&);
     void                    PlaceMade(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
+    void                    PlaceWhole(const CRect& onDevice, const Making&, const Shape* inside);
+    CSize                   LimitToSettings(CSize, const CRect& onDevice) const;
     bool PlaceInBands(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
     Kernel::CPtr<CBitmap> ToBlackInk(Kernel::CPtr<CBitmap>) const;
 

@@ -464,29 +464,49 @@ void CCompositeRC::PlaceOnDevice(const PlatedPicture& picture, const CRect& onDe
 
 // Which CreateOver and MakeFillBitmap make over the rectangle. One that is too large to hold comes in bands.
 void CCompositeRC::PlaceMade(const CRect& rect, double dpi, const Making& make, const Shape* inside) {
-    if (PlaceInBands(rect, dpi, make, inside))
-        return;
+    if (!PlaceInBands(rect, dpi, make, inside))
+        PlaceWhole(GetCurrentTransform().ApplyToMaxRect(rect), make, inside);
+}
+
+void CCompositeRC::PlaceWhole(const CRect& onDevice, const Making& make, const Shape* inside) {
     const PlatedPicture made  = MakeOnPlates(PlanPasses(), make);
-    const auto          place = [&] { PlaceOnDevice(made, GetCurrentTransform().ApplyToMaxRect(rect)); };
+    const auto          place = [&] { PlaceOnDevice(made, onDevice); };
     made.bitmap&& inside ? DrawInside(*inside, place) : place();
+}
+
+// The device would downsample a finer picture of many colours afterwards.
+CSize CCompositeRC::LimitToSettings(CSize size, const CRect& onDevice) const {
+    const PDFImageSettings& settings = GetSettingsInForce().images[0];
+    const auto              pixels   = [&](int length) {
+        return std::max(RoundHalfUp(length / GetDeviceDpi() * settings.resolution), 1);
+    };
+    const CSize kept(pixels(onDevice.Width()), pixels(onDevice.Height()));
+    return settings.downsample && settings.resolution > 0 && kept.cx <= size.cx && kept.cy <= size.cy ? kept
+                                                                                                      : size;
 }
 
 // False: it may as well be made whole.
 bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& make, const Shape* inside) {
     CSize size = GetTransparentBitmapSize(rect, dpi);
-    if (size.cx <= 0 || size.cy <= 0 || double(size.cx) * size.cy > mostPixels)
+    if (size.cx <= 0 || size.cy <= 0 || double(size.cx) * size.cy > mostPixels ||
+        GetBandHeight(size) == size.cy)
         return false;
-    const double share = FitRaster(size, GetPictureLimit());
-    const int    rows  = GetBandHeight(size);
-    if (rows == size.cy)
-        return false;
-    const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
-    const auto  picture  = GetCompositeDevice()->StartPicture(size, onDevice);
+    const CRect onDevice   = GetCurrentTransform().ApplyToMaxRect(rect);
+    size                   = LimitToSettings(size, onDevice);
+    const double     share = FitRaster(size, GetPictureLimit());
+    const int        rows  = GetBandHeight(size);
+    const AtScopeEnd whole([&] { band = std::nullopt; });
+    if (rows == size.cy) {
+        WarnOfCoarseness(share);
+        band = {size, {CPoint(), size}};
+        PlaceWhole(onDevice, make, inside);
+        return true;
+    }
+    const auto picture = GetCompositeDevice()->StartPicture(size, onDevice);
     if (!picture)
         return false;
     WarnOfCoarseness(share);
 
-    const AtScopeEnd   whole([&] { band = std::nullopt; });
     const T2DLtGeneral toDevice(onDevice, CRect(CPoint(), size));
     T2DPolyCurve       visible; // which the device would not know of
     bool               clipped = false;

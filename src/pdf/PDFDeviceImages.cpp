@@ -391,14 +391,17 @@ public:
                                                            : nullptr;
         if (grey && !greys)
             return false;
-        if (!image)
-            image = device.GetDocument().StartImage(
-                size,
-                {.mask = !band.IsTransparent() || settings.GetTransparency() == Transparency::None
-                             ? TovixPDF::ImageOptions::NoMask
-                         : settings.GetTransparency() == Transparency::Alpha ? TovixPDF::ImageOptions::Soft
-                                                                             : TovixPDF::ImageOptions::OneBit,
-                 .spot = ofOneInk ? device.MakeSpotColour(picture.plates[0].spot.get()) : TovixPDF::Ref()});
+        if (!image) {
+            TovixPDF::ImageOptions options = ToOptions(settings.images[0]); // as for many colours
+            options.mask = !band.IsTransparent() || settings.GetTransparency() == Transparency::None
+                               ? TovixPDF::ImageOptions::NoMask
+                           : settings.GetTransparency() == Transparency::Alpha
+                               ? TovixPDF::ImageOptions::Soft
+                               : TovixPDF::ImageOptions::OneBit;
+            if (ofOneInk)
+                options.spot = device.MakeSpotColour(picture.plates[0].spot.get());
+            image = device.GetDocument().StartImage(size, options);
+        }
         image->Add(TovixIMG::PictureOf(greys ? *greys : band),
                    ofOneInk ? std::vector<TovixPDF::Plate>() : device.ToPlates(picture));
         return true;

@@ -150,6 +150,28 @@ TEST(TargetPictures, UnscaledTheyAreTheirOwnBytesAtEveryQuality) {
     }
 }
 
+TEST(TargetPictures, MirroredAndTurnedByQuartersTheyAreTheirOwnPixelsToo) {
+    constexpr int side    = 11;
+    const auto    picture = OpaqueNoise(Layout::Bgr32, side, side);
+    const Words   own     = test::WordsOf(*picture);
+    for (const int mirror : {1, -1})
+        for (int quarters = 0; quarters < 4; ++quarters) {
+            const T2DLtGeneral placed = T2DLtTranslate(-0.5 * side, -0.5 * side) + T2DLtScale(mirror, 1) +
+                                        T2DLtRotate(9000 * quarters) + T2DLtTranslate(0.5 * side, 0.5 * side);
+            Words turned(own.size());
+            for (int i = 0; i < side * side; ++i) {
+                const T2DDblPoint centre = placed.ApplyTo(T2DDblPoint(i % side + 0.5, i / side + 0.5));
+                turned[int(centre.y) * side + int(centre.x)] = own[i];
+            }
+            for (int quality = 0; quality < sampleFilterCount; ++quality) {
+                Sheet sheet(side, side);
+                sheet.PushWorldTransform(placed);
+                sheet.DrawBitmap(picture.get(), {0, 0, side, side}, nullptr, nullptr, Quality::Type(quality));
+                EXPECT_EQ(sheet.GetWords(), turned) << mirror << " " << quarters << " " << quality;
+            }
+        }
+}
+
 TEST(TargetPictures, TheyFillTheirRectangleWhicheverWayItRuns) {
     const auto picture = BitmapOf(Layout::Bgr32, {red, green});
     const auto drawn   = [&](const CRect& rect) {

@@ -1,6 +1,7 @@
 #include "platform/base/Host.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/common/Memory.h"
+#include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/CMYKColour.h"
@@ -699,6 +700,33 @@ TEST_F(Pages, WhatIsTooLargeToHoldIsOnePictureMadeInBands) {
         EXPECT_EQ(Ask("pdfimages -list %s | wc -l"), whole) << int(transparency);
         EXPECT_TRUE(warnings.empty()) << int(transparency);
     }
+}
+
+TEST_F(Pages, ALargeFadedPictureIsDownsampledAndCompressedAsSmallOnesAre) {
+    MemoryManager&   memory = MemoryManager::GetInstance();
+    const AtScopeEnd reset([&, budget = memory.GetBudget()] { memory.SetBudget(budget); });
+    memory.SetBudget(1 << 18); // 10,000 pixels
+    const auto picture = MakePtr<CLtBitmap>(CSize(400, 300), 24);
+    Kernel::CopyPixels(*picture, Photograph(400, 300));
+    Kernel::CPtr<CLtBitmap> whole;
+    for (const auto space : {ColourSpace::Rgb, ColourSpace::Cmyk})
+        for (const int dpi : {72, 300}) { // the second is made in bands
+            settings.colourSpace = space;
+            settings.images.fill({PDFImageSettings::Jpeg, 12, true, dpi});
+            Publish([&](CRenderContext& page) {
+                CTransparencyLinear fading;
+                fading.SetControls(T2DDblPoint(20'000, 0), T2DDblPoint(100'000, 0));
+                const CFillNone     none;
+                const CBrushSession brush(&page, &none, &fading);
+                page.DrawBitmap(picture.get(), Points(20, 20, 100, 80));
+            });
+            EXPECT_THAT(Ask("pdfimages -list %s"),
+                        HasSubstr(FormatA("image %s %s 8 jpeg", dpi == 72 ? "80 60" : "333 250",
+                                          space == ColourSpace::Rgb ? "rgb 3" : "cmyk 4")));
+            const auto seen = Poppler();
+            whole           = dpi == 72 ? seen : whole;
+            EXPECT_LE(WrongPixels(*seen, *whole, 40), 0.05);
+        }
 }
 
 TEST_F(Pages, ABannerIsCoarserWhereMemoryIsShortOrReadersShowNoMore) {

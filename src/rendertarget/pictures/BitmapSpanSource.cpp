@@ -66,13 +66,17 @@ double PeriodOf(int side, SampleExtend extend) {
     return extend == SampleExtend::Reflect ? 2.0 * side : extend == SampleExtend::Repeat ? side : 0;
 }
 
-// Does every device pixel within the picture meet one of its pixels, so that there is nothing to filter?
-bool MovesByWholePixels(const T2DLtGeneral& map, const View& picture) {
+// Does every device pixel within the picture meet one of its pixels, mirrored and turned by quarters too, so
+// that there is nothing to filter?
+bool MeetsWholePixels(const T2DLtGeneral& map, const View& picture) {
     const auto isWhole = [&](double atOrigin, double along, double across, int side) {
+        const double x = std::round(along), y = std::round(across); // one of them is 1 or -1
         const double drift =
-            (std::abs(along - 1) + std::abs(across)) * std::max(picture.width, picture.height);
-        const double first = (0.5 * side - atOrigin) * (along - 1); // what the way from the origin adds
-        return drift + std::abs(std::remainder(atOrigin + first, 1)) < halfPhase;
+            (std::abs(along - x) + std::abs(across - y)) * std::max(picture.width, picture.height);
+        // What the way from the origin adds
+        const double first = (0.5 * side - atOrigin) * (x * (along - x) + y * (across - y));
+        return std::abs(x) + std::abs(y) == 1 &&
+               drift + std::abs(std::remainder(atOrigin + first, 1)) < halfPhase;
     };
     return isWhole(map.m13, map.m11, map.m12, picture.width) &&
            isWhole(map.m23, map.m22, map.m21, picture.height);
@@ -247,7 +251,7 @@ std::unique_ptr<SpanSource> CreateBitmapFillSpanConverter(const View& picture, B
         part.width  = int(std::bit_floor(unsigned(part.width)));
         part.height = int(std::bit_floor(unsigned(part.height)));
     }
-    const auto filter = MovesByWholePixels(pixelsToPicture, part) ? SampleFilter::Nearest : quality;
+    const auto filter = MeetsWholePixels(pixelsToPicture, part) ? SampleFilter::Nearest : quality;
     return std::make_unique<BitmapSpanSource>(part, SampleRule{filter, extendOfMode[int(mode)]},
                                               pixelsToPicture, request);
 }
