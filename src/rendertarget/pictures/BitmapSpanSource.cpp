@@ -4,6 +4,7 @@
 #include "platform/pixels/ColourRows.h"
 #include "platform/pixels/PixelStore.h"
 #include "platform/pixels/Shuffle.h"
+#include "platform/raster/PlacedPicture.h"
 #include "src/colour/ColOrder.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/GDIColourTransform.h"
@@ -23,53 +24,13 @@ namespace {
 using TovixPixels::Layout;
 using TovixPixels::View;
 
-constexpr int longestPiece = SpanPaint::longestSpan;
-
-// Positions are taken to 1/256 pixel: rounding errors of a transform must not choose between two pixels.
-constexpr double halfPhase = 1.0 / 512;
-
-// One coordinate in the picture, as start + x * perColumn + y * perRow in whole numbers. Nothing drifts, and
-// a pixel does not depend on its span.
-class PictureAxis {
-public:
-    // The period is that of the repetition, in pixels; 0: none
-    PictureAxis(double atOrigin, double alongRow, double alongColumn, double repetition)
-        : period(ToSamplePosition(repetition)), start(ToFixed(atOrigin, repetition)),
-          perColumn(ToFixed(std::clamp(alongRow, -longestStep, longestStep), repetition)),
-          perRow(ToFixed(alongColumn, repetition)) {}
-
-    int64_t GetStep() const { return int64_t(perColumn); }
-
-    int64_t At(int x, int y) const {
-        const __int128_t position = start + perColumn * x + perRow * y;
-        if (position >= -farthest && position <= farthest)
-            return int64_t(position);
-        return int64_t(period ? position % period : position < 0 ? -farthest : farthest);
-    }
-
-private:
-    // A piece of a span that starts so far out ends outside the picture, and within 64 bits.
-    static constexpr double  longestStep = (1 << 29) / longestPiece;
-    static constexpr int64_t farthest    = int64_t(1) << 62;
-
-    static __int128_t ToFixed(double pixels, double repetition) {
-        constexpr double limit = 0x1p60;
-        const double held = std::clamp(repetition ? std::fmod(pixels, repetition) : pixels, -limit, limit);
-        return std::isnan(held) ? 0 : __int128_t(std::nearbyint(held * 0x1p32));
-    }
-
-    int64_t    period;
-    __int128_t start, perColumn, perRow;
-};
-
-double PeriodOf(int side, SampleExtend extend) {
-    return extend == SampleExtend::Reflect ? 2.0 * side : extend == SampleExtend::Repeat ? side : 0;
-}
+constexpr int longestPiece = PlacedPicture::longestRow;
 
 // Does every device pixel within the picture meet one of its pixels, mirrored and turned by quarters too, so
 // that there is nothing to filter?
 bool MeetsWholePixels(const T2DLtGeneral& map, const View& picture) {
-    const auto isWhole = [&](double atOrigin, double along, double across, int side) {
+    constexpr double halfPhase = 1.0 / 512; // of the positions that samples are taken at
+    const auto       isWhole   = [&](double atOrigin, double along, double across, int side) {
         const double x = std::round(along), y = std::round(across); // one of them is 1 or -1
         const double drift =
             (std::abs(along - x) + std::abs(across - y)) * std::max(picture.width, picture.height);
@@ -95,13 +56,11 @@ View ConvertIfItPays(const View& picture, SampleRule rule, const CRect& area) {
 
 class BitmapSpanSource : public SpanSource {
 public:
-    BitmapSpanSource(const View& source, SampleRule sampleRule, const T2DLtGeneral& map,
+    BitmapSpanSource(const View& source, SampleRule rule, const T2DLtGeneral& map,
                      const FillSpanRequest& request)
-        : picture(ConvertIfItPays(source, sampleRule, request.area)), rule(sampleRule),
-          u(Centre(map).x, map.m11, map.m12, PeriodOf(picture.width, rule.extend)),
-          v(Centre(map).y, map.m21, map.m22, PeriodOf(picture.height, rule.extend)), format(request.format),
-          sampled(GetSampledLayout(picture, rule.extend)),
-          alphaCounts(picture.HasTransparency() || rule.extend == SampleExtend::Transparent),
+        : placed(ConvertIfItPays(source, rule, request.area), rule, map), format(request.format),
+          sampled(GetSampledLayout(placed.GetPicture(), rule.extend)),
+          alphaCounts(placed.GetPicture().HasTransparency() || rule.extend == SampleExtend::Transparent),
           grey(Describe(source.layout).model == TovixPixels::Model::Grey),
           toRgba(PlanShuffle(Layout::Rgb32, sampled, !alphaCounts)) {
         if (format == SpanFormat::Opacity ||
@@ -124,7 +83,7 @@ public:
 private:
     void GeneratePiece(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
         alignas(32) BYTE samples[longestPiece * 5];
-        SampleRow(picture, u.At(x, y), v.At(x, y), u.GetStep(), v.GetStep(), count, rule, samples);
+        placed.Sample(x, y, count, samples);
 
         DWORD spareColours[longestPiece];
         BYTE  spareAlpha[longestPiece];
@@ -134,13 +93,6 @@ private:
             DeliverInks(samples, count, colours, alpha);
         else
             DeliverLight(samples, count, colours, alpha);
-    }
-
-    // Of the device pixel (0, 0)
-    T2DDblPoint Centre(const T2DLtGeneral& map) const {
-        const T2DDblPoint centre   = map.ApplyTo(T2DDblPoint(0.5, 0.5));
-        const double      rounding = rule.filter == SampleFilter::Nearest ? halfPhase : 0;
-        return {centre.x + rounding, centre.y + rounding};
     }
 
     void DeliverLight(BYTE* samples, int count, DWORD* colours, BYTE* alpha) const {
@@ -206,10 +158,7 @@ private:
             colours[i] = (colours[i] & 0xFF000000) | (converted[i] & 0xFFFFFF);
     }
 
-    View        picture;
-    SampleRule  rule;
-    PictureAxis u, v;
-
+    PlacedPicture              placed;
     SpanFormat                 format;
     Layout                     sampled;
     bool                       alphaCounts; // of the samples
