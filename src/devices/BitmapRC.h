@@ -84,7 +84,10 @@ public:
 
     T2DLtGeneral GetRasterTransform() const override { return GetCurrentTransform(); }
     void         SetRasterDpi(int) override;
-    FilterType   SetResampleFilter(FilterType); // answers the previous one
+
+    // Any but Nearest averages what is reduced: pictures, and those in fills and transparencies. Answers the
+    // previous one.
+    FilterType SetResampleFilter(FilterType);
 
     // Thin lines of played metafiles are a pixel wide; as on the output, where the bitmap is a part of a page
     // for one.

@@ -83,6 +83,15 @@ Way Filled(const CGDIBrush& brush, const CRect& rect = box) {
             [&brush, rect](IRenderTarget& on) { on.DrawRectangle(rect, &brush, nullptr); }};
 }
 
+// With the filter that a target needs not be asked for
+Way Reducing(const Way& way) {
+    return {[draw = way.onContext](CRenderContext& on) {
+                dynamic_cast<CBitmapRC&>(on).SetResampleFilter(FilterType::Triangle);
+                draw(on);
+            },
+            way.onTarget};
+}
+
 CPtr<CBitmap> MakePhoto(int width, int height, int bits) {
     const auto photo = MakePtr<CLtBitmap>(CSize(width, height), bits);
     Kernel::CopyPixels(*photo, Photograph(width, height));
@@ -216,12 +225,7 @@ TEST(BothRoads, AReducedPictureThatFillsAShapeIsAveraged) {
         else
             fill.SetControlsForNonTiling(all);
         const CGDIBrush brush(&fill, nullptr);
-        const Way       plain = Filled(brush, all);
-        const Pages     pages({[&](CRenderContext& on) {
-                               dynamic_cast<CBitmapRC&>(on).SetResampleFilter(FilterType::Triangle);
-                               plain.onContext(on);
-                           },
-                               plain.onTarget});
+        const Pages     pages(Reducing(Filled(brush, all)));
         for (const View& page : {pages.OfContext(), pages.OfTarget()})
             for (int x = 90; x < 110; ++x)
                 EXPECT_NEAR(page.Row(100)[4 * x], 127, 30) << x << tiled;
@@ -240,12 +244,7 @@ TEST(BothRoads, EveryFineLineOfAReducedTileIsAsDark) {
     fill.SetBitmapForFill(picture);
     fill.SetControlsForTiling(all.CenterPoint(), CPoint(all.right, all.bottom / 2), CPoint(all.right / 2, 0));
     const CGDIBrush brush(&fill, nullptr);
-    const Way       plain = Filled(brush, all);
-    const Pages     pages({[&](CRenderContext& on) {
-                           dynamic_cast<CBitmapRC&>(on).SetResampleFilter(FilterType::Triangle);
-                           plain.onContext(on);
-                       },
-                           plain.onTarget});
+    const Pages     pages(Reducing(Filled(brush, all)));
     for (const View& page : {pages.OfContext(), pages.OfTarget()})
         for (int left = 0; left < page.width; left += 10) {
             int ink = 0;
@@ -253,6 +252,34 @@ TEST(BothRoads, EveryFineLineOfAReducedTileIsAsDark) {
                 ink += 255 - page.Row(100)[4 * x];
             EXPECT_NEAR(ink, 2550 * thickness / period, 25) << left;
         }
+}
+
+// Neither moved nor stretched, without lost columns, and the same in every tile
+TEST(BothRoads, AReducedPictureLiesWhereItBelongs) {
+    const auto picture = MakePhoto(400, 400, 24);
+    for (int i = 0; i < 400 * 400; i += i % 7 ? 1 : 13) // fine grain
+        picture->GetView().Row(i / 400)[i % 400 * 3 + 1] ^= 0x60;
+    const CFillSolid    blue(RGB(0, 0, 120));
+    CFillBitmap         fill;
+    CTransparencyBitmap transparency;
+    for (const double drawn : {200., 100., 87.3, 40.}) { // of 400 pixels
+        const double size = drawn * unitsPerPixel;
+        for (const int kind : {0, 1, 2, 3}) {
+            const CRect once(0, 0, RoundHalfUp(size), RoundHalfUp(size));
+            for (CFillBitmap* each : {&fill, static_cast<CFillBitmap*>(&transparency)}) {
+                each->SetBitmapForFill(picture);
+                each->SetWantInvertedTiling(kind == 2);
+                if (kind == 0)
+                    each->SetControlsForNonTiling(once);
+                else
+                    each->SetControlsForTiling({size / 2, size / 2}, {size, size / 2}, {size / 2, 0});
+            }
+            const CGDIBrush brush(kind == 3 ? static_cast<const CFill*>(&blue) : &fill,
+                                  kind == 3 ? &transparency : nullptr);
+            const Pages pages(Reducing(Filled(brush, kind == 0 ? once : all)));
+            pages.ExpectAlike(FormatA("reduced-%d-%d", int(drawn), kind), 10, 1);
+        }
+    }
 }
 
 TEST(BothRoads, PaperShowsOnceInALineThatIsPainted) {

@@ -1,5 +1,6 @@
 #include "src/fills/pictures/FillBitmapHelper.h"
 
+#include "platform/raster/PlacedPicture.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/SpanRows.h"
@@ -152,6 +153,31 @@ private:
     std::vector<int32_t> columns; // of an upright picture, from that one on: the same in every row
 };
 
+// Its pixels are mixed, also with those of the next tile.
+class MixedTileSource : public SpanSource {
+public:
+    MixedTileSource(PlacedPicture placed, SpanFormat spanFormat)
+        : tile(std::move(placed)), format(spanFormat) {}
+
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
+        ForEachPiece(colours, alpha, x, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
+            BYTE samples[spanPiece * 5];
+            tile.Sample(left, y, n, samples);
+            const View& from = tile.GetPicture();
+            const View  row{.layout      = GetSampledLayout(from, SampleExtend::Repeat),
+                            .width       = n,
+                            .height      = 1,
+                            .bits        = samples,
+                            .alphaCounts = from.HasTransparency()};
+            TilePicture(row, format, n).ReadRun(0, 0, n, pieceColours, pieceAlpha);
+        });
+    }
+
+private:
+    PlacedPicture tile;
+    SpanFormat    format;
+};
+
 class StretchedSource : public SpanSource {
 public:
     StretchedSource(PictureSampler pictureSampler, SpanFormat spanFormat)
@@ -204,6 +230,14 @@ bool RunsAlongAxis(T2DDblPoint from, T2DDblPoint to, int pixels) {
     return std::min(dx, dy) <= 0.5 && std::abs(std::max(dx, dy) - pixels) <= 0.5;
 }
 
+// By more than the half pixel that a placement may be off
+bool IsReduced(const T2DLtGeneral& toPicture, int width, int height) {
+    const auto shrinks = [](double along, double across, int pixels) {
+        return std::hypot(along, across) * (pixels - 0.5) > pixels;
+    };
+    return shrinks(toPicture.m11, toPicture.m12, width) || shrinks(toPicture.m21, toPicture.m22, height);
+}
+
 std::unique_ptr<SpanSource> Faded(std::unique_ptr<SpanSource> source, BYTE opacity, SpanFormat format) {
     if (opacity == 255 || format == SpanFormat::Opacity)
         return source;
@@ -221,15 +255,18 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareTiled(const View& picture,
     if (!toTile || !CanGive(picture, format))
         return MakeBlankSource();
 
-    View shown = picture;
-    if (filter != FilterType::Nearest) {
-        T2DLtGeneral toPicture = *toTile + T2DLtScale(picture.width, picture.height);
+    const int    w = picture.width, h = picture.height;
+    T2DLtGeneral toPicture = *toTile + T2DLtScale(w, -h) + T2DLtTranslate(w / 2., h / 2.);
+    if (filter != FilterType::Nearest && IsReduced(toPicture, w, h)) {
+        View shown = picture;
         ReduceTile(shown, toPicture, 1);
+        const SampleRule rule{SampleFilter::Bilinear,
+                              mirrored ? SampleExtend::Reflect : SampleExtend::Repeat};
+        return Faded(std::make_unique<MixedTileSource>(PlacedPicture(shown, rule, toPicture), format), alpha,
+                     format);
     }
-    const int w     = shown.width;
-    const int h     = shown.height;
-    auto      tiles = std::make_unique<TiledSource>(
-        TilePicture(shown, format, int64_t(area.Width()) * area.Height()),
+    auto tiles = std::make_unique<TiledSource>(
+        TilePicture(picture, format, int64_t(area.Width()) * area.Height()),
         TileAxis(w, (0.5 + toTile->m13) * w, toTile->m11 * w, toTile->m12 * w, mirrored),
         TileAxis(h, (0.5 - toTile->m23) * h, -toTile->m21 * h, -toTile->m22 * h, mirrored), area);
     return Faded(std::move(tiles), alpha, format);
@@ -239,9 +276,9 @@ CSize CFillBitmapHelper::GetWholeSize(const View& picture) const {
     return part.IsRectEmpty() ? CSize(picture.width, picture.height) : whole;
 }
 
-SamplePlacement CFillBitmapHelper::PlaceStretched(const View& picture) const {
+SamplePlacement CFillBitmapHelper::PlaceStretched(const View& picture, FilterType reducing) const {
     const CSize     size      = GetWholeSize(picture);
-    SamplePlacement placement = SamplePlacement::Fit(size.cx, size.cy, rectangle, transform);
+    SamplePlacement placement = SamplePlacement::Fit(size.cx, size.cy, rectangle, transform, reducing);
     placement.u -= part.left;
     placement.v -= part.top;
     return placement;
@@ -269,9 +306,9 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& pict
         if (keys->IsTransparencyIndexBased())
             options.keyIndex = keys->GetTransparencyIndex();
     }
-    return Faded(
-        std::make_unique<StretchedSource>(PictureSampler(picture, PlaceStretched(picture), options), format),
-        alpha, format);
+    return Faded(std::make_unique<StretchedSource>(
+                     PictureSampler(picture, PlaceStretched(picture, options.filter), options), format),
+                 alpha, format);
 }
 
 bool CFillBitmapHelper::FillTiled(CBitmap& map, const CBitmap& picture) const {

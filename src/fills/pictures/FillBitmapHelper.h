@@ -22,20 +22,21 @@ public:
 
     BYTE alpha = 255; // scales that of the picture
 
+    FilterType filter = FilterType::Nearest; // any other averages what is reduced
+
     // Stretching
     T2DDblRect                     rectangle;
     CRect                          part;  // empty: the picture is whole
     CSize                          whole; // of which it is that part
     bool                           smooth                 = false;
-    FilterType                     filter                 = FilterType::Nearest;
     const CTransparencyAttributes* transparencyAttributes = nullptr;
 
-    // CMYK spans need a picture of inks. Tiles take the nearest pixel. Blank: no picture, or a placement that
-    // spans no area.
+    // CMYK spans need a picture of inks. Tiles that are not reduced take the nearest pixel. Blank: no
+    // picture, or a placement that spans no area.
     std::unique_ptr<SpanSource> PrepareTiled(const TovixPixels::View& picture, SpanFormat,
                                              const CRect&             area) const;
     std::unique_ptr<SpanSource> PrepareStretched(const TovixPixels::View& picture, SpanFormat) const;
-    SamplePlacement             PlaceStretched(const TovixPixels::View& picture) const;
+    SamplePlacement             PlaceStretched(const TovixPixels::View& picture, FilterType) const;
 
     // The same into the clip rectangle of a map
     bool FillTiled(CBitmap& map, const CBitmap& picture) const;
