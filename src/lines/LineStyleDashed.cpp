@@ -231,6 +231,13 @@ int CLineStyleDashed::GetSegmentLength(int index) const {
     return RoundHalfUp(segments.at(index) * GetWidth() / 100);
 }
 
+bool CLineStyleDashed::HasDots() const { // an odd list swaps dashes and gaps
+    for (size_t i = 0; i < segments.size(); i += 1 + (segments.size() % 2 == 0))
+        if (segments[i] == 0)
+            return true;
+    return false;
+}
+
 void CLineStyleDashed::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
                                 double resolution) const {
     CLineStyleDashedHelper(*this, segmentsOnly, visitor, resolution).Generate(points, count, closed);

@@ -20,6 +20,7 @@ public:
     void              SetSegmentSpacing(const CWordArray& values) { segments = values; }
     void              SetSegmentSpacing(const int* first, const int* pastLast);
     int               GetSegmentLength(int index) const; // in the line's units; throws outside the list
+    bool              HasDots() const;                   // dashes of no length
 
     // The list is repeated, up to the length that PDF can hold, if rounding to whole percents then adds up to
     // less: it would move the last dashes of a long line.

@@ -46,15 +46,6 @@ bool LiesOnTheWay(CPoint before, CPoint point, CPoint after) {
            (before.y == point.y && point.y == after.y && between(before.x, point.x, after.x));
 }
 
-// Dashes of no length: some readers leave square ones out, and others paint flat ones as hairlines.
-bool HasDots(const CLineStyleDashed& style) {
-    const CWordArray& lengths = style.GetSegmentSpacing(); // an odd list swaps dashes and gaps
-    for (size_t i = 0; i < lengths.size(); i += 1 + (lengths.size() % 2 == 0))
-        if (lengths[i] == 0)
-            return true;
-    return false;
-}
-
 bool IsDashed(const CGDIPen& pen) { return pen.GetLineStyle()->IsKindOf(CLineStyleDashed::GetThisClass()); }
 
 bool IsRectangle(std::span<const CPoint> p) {
@@ -125,8 +116,9 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
         if (!style.IsKindOf(CLineStyleDashed::GetThisClass()) && !GetSettingsInForce().noExtLineStyles)
             action |= LineAsPolygons;
     }
+    // Some readers leave square dots out, and others paint flat ones as hairlines.
     if (const auto* const dashed = dynamic_cast<const CLineStyleDashed*>(&style);
-        dashed && style.GetLineCap() != CLineStyle::Round && HasDots(*dashed))
+        dashed && style.GetLineCap() != CLineStyle::Round && dashed->HasDots())
         action |= LineAsPolygons;
     if (std::abs(style.GetWidth()) <= CLineStyle::epsilon || !style.IsMultiStyleNone() || !style.IsOnPath() ||
         (!closed && style.HasTaper()))

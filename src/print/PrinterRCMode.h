@@ -221,10 +221,13 @@ private:
     void        DrawFillBands(const CAttributeBundle&, const T2DArrayPoint&, const CArray<int>& counts);
     void        Stroke(const PrintedCall&);
     void        StrokeAsPolygons(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+    bool        StrokeFinely(const PrintedCall&); // false: it takes polygons
+    void        StrokeOnDevice(const T2DPolyDblCurve&, double width);
     bool        CanDrawWithDevicePen(const CGDIPen&) const;
 
     T2DPolyPolygon  GetMiddleLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed) const;
     T2DPolyDblCurve GetPath(const PrintedCall&, bool closed, double width) const;
+    T2DPolyDblCurve ToDevice(T2DPolyPolygon lines, bool closed, double width) const;
 
     void DrawBitmap(const CBitmap&, const CRect&, const CString& name);
     bool IsPictureOnPlate(const CBitmap&) const;

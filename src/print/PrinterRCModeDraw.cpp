@@ -8,6 +8,7 @@
 #include "src/colour/DrawModes.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/LineStyleDashed.h"
+#include "src/lines/PenLines.h"
 #include "src/print/PassThrough.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/print/WindowsMetaFileRC.h"
@@ -48,6 +49,13 @@ bool IsPlain(const CGDIPen& pen) {
     const CLineStyle& style = *pen.GetLineStyle();
     return !pen.HasLineEnds() && style.IsMultiStyleNone() && style.IsOnPath() && !style.HasTaper() &&
            pen.GetFill()->IsSolid();
+}
+
+// Of a line that runs down the device, and of a level one
+std::pair<double, double> GetWidthsOnDevice(const CLineStyle& style, const T2DLtGeneral& toDevice) {
+    const T2DLtScale scale = toDevice.GetScale();
+    const double     width = std::abs(style.GetWidth());
+    return {width * scale.GetX(), width * scale.GetY()};
 }
 
 } // namespace
@@ -267,76 +275,103 @@ bool CPrinterRCModeDraw::CanDrawWithDevicePen(const CGDIPen& pen) const {
 }
 
 void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
-    if (!context.IsValidPen())
+    if (!context.IsValidPen() || StrokeFinely(call))
         return;
     const CGDIPen&    pen    = *context.CurrentPen();
     const CLineStyle& style  = *pen.GetLineStyle();
     const bool        closed = call.kind == PrintedCall::Shape;
 
-    const T2DLtGeneral toDevice = context.GetCurrentTransform();
-    const T2DLtScale   scale    = toDevice.GetScale();
-    const double       across   = std::abs(style.GetWidth()) * scale.GetX();
-    const double       down     = std::abs(style.GetWidth()) * scale.GetY();
-    const bool         direct   = CanDrawWithDevicePen(pen) && std::abs(across - down) <= 1;
-    const bool         isDashed = dynamic_cast<const CLineStyleDashed*>(&style);
-    const bool         drawnByPen =
-        dynamic_cast<const CWindowsMetaFileRC*>(&context) && IsPlain(pen) && (style.IsSolid() || isDashed);
-    const int  thinnest = drawnByPen ? RoundHalfUp(context.GetThinnestLine()) : 1;
-    const bool thin     = RoundHalfUp(std::max(across, down)) <= thinnest;
+    const auto [across, down] = GetWidthsOnDevice(style, context.GetCurrentTransform());
+    const bool direct         = CanDrawWithDevicePen(pen) && std::abs(across - down) <= 1;
+    const bool thin           = RoundHalfUp(std::max(across, down)) <= 1;
     if ((!thin || style.HasTaper()) && (!direct || (call.curves && call.curves->bendWithinLine))) {
         StrokeAsPolygons(*call.points, *call.counts, closed);
         return;
     }
     if (!PrepareColour(pen, false))
         return;
+    const double width = direct ? std::max(across, 1.) : 0;
+    StrokeOnDevice(GetPath(call, closed, width), width);
+}
 
-    const double          width = direct ? std::max(across, 1.) : 0;
-    const T2DPolyDblCurve path  = GetPath(call, closed, width);
+// Programs show polygons that are narrower than their own pixels pale or not at all, but every pen. They
+// differ in the ends and corners of wide pens, though. So only the fine lines of a metafile are pens.
+bool CPrinterRCModeDraw::StrokeFinely(const PrintedCall& call) {
+    const auto* const file  = dynamic_cast<const CWindowsMetaFileRC*>(&context);
+    const CLineStyle& style = *context.CurrentPen()->GetLineStyle();
+    if (!file || !context.CurrentPen()->GetFill()->IsSolid() || (call.curves && call.curves->bendWithinLine))
+        return false;
+    const auto [across, down] = GetWidthsOnDevice(style, context.GetCurrentTransform());
+    const double widest       = context.IsMeshApplied()    ? file->GetThinnestLine()
+                                : style.IsMultiStyleNone() ? file->GetWidestPen()
+                                                           : 2 * file->GetWidestPen();
+    if (std::max(across, down) > widest || std::abs(across - down) > file->GetWidestPen() / 2)
+        return false;
+
+    const bool      closed = call.kind == PrintedCall::Shape;
+    const FineShape path(&context, *call.points); // which brings a pen of its own
+    const auto      parts = GetPenLines(*context.CurrentPen()->GetLineStyle(), *path, *call.counts, closed,
+                                        context.GetDeviceCurveFlatness());
+    if (!parts || !PrepareColour(*context.CurrentPen(), false))
+        return parts.has_value();
+    for (const PenLines::Line& line : parts->lines) {
+        const double width = line.width * GetMeanScale(context.GetCurrentTransform());
+        StrokeOnDevice(ToDevice(line.paths, closed, width), width);
+    }
+    if (!parts->ends.IsEmpty())
+        DrawSolidPolygons(parts->ends.points, parts->ends.counts, WINDING);
+    return true;
+}
+
+// With a width of 0, as thin as the device can
+void CPrinterRCModeDraw::StrokeOnDevice(const T2DPolyDblCurve& path, double width) {
     if (path.IsEmpty())
         return;
-    CPrinterDevice& device = GetDevice();
-    CPen            devicePen;
+    const CLineStyle& style  = *context.CurrentPen()->GetLineStyle();
+    CPrinterDevice&   device = GetDevice();
+    CPen              devicePen;
     devicePen.data =
-        std::make_shared<TovixDC::Pen>(TovixDC::Pen{.style  = direct ? GetPenStyle(style) : PS_SOLID,
+        std::make_shared<TovixDC::Pen>(TovixDC::Pen{.style  = width > 0 ? GetPenStyle(style) : PS_SOLID,
                                                     .width  = width,
                                                     .colour = device.GetCurrentColour()});
     const float miter = device.GetMiterLimit();
-    if (direct)
+    if (width > 0)
         device.SetMiterLimit(std::max(float(style.GetMiter()), 1.f));
     device.Stroke(devicePen, path);
     device.SetMiterLimit(miter);
 }
 
-// The middle line on the device, for a pen so many pixels wide. Straight lines join whole pixels, but pieces
-// that are shorter than the line is wide would show at its edge how those turn them.
+// The middle line, for a pen so many pixels wide
 T2DPolyDblCurve CPrinterRCModeDraw::GetPath(const PrintedCall& call, bool closed, double width) const {
+    if (width == 0 || !call.curves)
+        return ToDevice(GetMiddleLine(*call.points, *call.counts, closed), closed, width);
     T2DPolyDblCurve path;
-    const auto      add = [&](const auto& points, const T2DLtGeneral& toDevice) -> T2DDblCurve& {
+    for (const T2DCurve& curve : call.curves->curves.curves) {
+        if (curve.points.empty())
+            continue;
         T2DDblCurve& line = path.curves.emplace_back();
-        line.points.assign(points.begin(), points.end());
-        line.kinds.assign(points.size(), T2DNodeKind::onCurve);
-        line.closed = closed && points.front() == points.back(); // a dash is not
-        line.Transform(toDevice);
-        return line;
-    };
-    if (width > 0 && call.curves) {
-        for (const T2DCurve& curve : call.curves->curves.curves) {
-            if (curve.points.empty())
-                continue;
-            T2DDblCurve& line = add(curve.points, call.curves->toDevice);
-            line.kinds        = curve.kinds;
-            line.closed       = curve.closed;
-        }
-        return path;
+        line.points.assign(curve.points.begin(), curve.points.end());
+        line.kinds  = curve.kinds;
+        line.closed = curve.closed;
+        line.Transform(call.curves->toDevice);
     }
+    return path;
+}
 
-    T2DPolyPolygon middle = GetMiddleLine(*call.points, *call.counts, closed);
-    context.ApplyMeshStack(&middle.points, &middle.counts);
-    middle.ForEachPolygon([&](std::span<const CPoint> polygon) {
+// Straight lines join whole pixels, but pieces that are shorter than the line is wide would show at its edge
+// how those turn them.
+T2DPolyDblCurve CPrinterRCModeDraw::ToDevice(T2DPolyPolygon lines, bool closed, double width) const {
+    T2DPolyDblCurve path;
+    context.ApplyMeshStack(&lines.points, &lines.counts);
+    lines.ForEachPolygon([&](std::span<const CPoint> polygon) {
         if (polygon.size() < 2)
             return;
-        T2DDblCurve& line    = add(polygon, context.GetCurrentTransform());
-        const auto   isShort = [=](T2DDblPoint from, T2DDblPoint to) {
+        T2DDblCurve& line = path.curves.emplace_back();
+        line.points.assign(polygon.begin(), polygon.end());
+        line.kinds.assign(polygon.size(), T2DNodeKind::onCurve);
+        line.closed = closed && polygon.front() == polygon.back(); // a dash is not
+        line.Transform(context.GetCurrentTransform());
+        const auto isShort = [=](T2DDblPoint from, T2DDblPoint to) {
             return from != to && from.Distance(to) < width;
         };
         if (std::ranges::adjacent_find(line.points, isShort) == line.points.end())

@@ -42,8 +42,7 @@ void CWindowsMetaFileRC::CalculateDevRect(CRect* deviceRect, int* deviceDpi, con
         *deviceDpi = reduced;
 }
 
-// A pixel of its pictures. Programs show a polygon that is narrower than their own pixels pale or not at all,
-// but every pen.
+// A pixel of its pictures
 double CWindowsMetaFileRC::GetThinnestLine() const { return std::max(1 / GetRasterScale().GetX(), 1.); }
 
 bool CWindowsMetaFileRC::NeedVectorText(const CString& text, const CWordArray* glyphs) const {

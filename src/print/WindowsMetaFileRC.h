@@ -4,10 +4,11 @@
 
 namespace TovixGDI {
 
-// Prints onto the device context of a Windows metafile: lines as polygons, each flattened area as one bitmap.
-// Without Unicode text, what a font's code page lacks becomes outlines, and pictures are never played whole.
-// Have the page drawn by Render: a call on the context itself goes out at once, and what is translucent in it
-// hides what lies under it. Some office suites draw the flattened areas of a WMF shifted: give them an EMF.
+// Prints onto the device context of a Windows metafile: wide lines as polygons, each flattened area as one
+// bitmap. Without Unicode text, what a font's code page lacks becomes outlines, and pictures are never played
+// whole. Have the page drawn by Render: a call on the context itself goes out at once, and what is
+// translucent in it hides what lies under it. Some office suites draw the flattened areas of a WMF shifted:
+// give them an EMF.
 class CWindowsMetaFileRC : public CPrinterRC {
 public:
     explicit CWindowsMetaFileRC(bool unicodeText = false) : unicodeText(unicodeText) {}
@@ -25,6 +26,7 @@ public:
     int  GetDeviceDpi() const override { return deviceDpi; }
 
     double GetThinnestLine() const override;
+    double GetWidestPen() const { return deviceDpi / 48.; } // wider lines are polygons
     bool   NeedAnsiText() const override { return !unicodeText; }
     bool   CanClipShapes() const override { return clipsShapes; }
     bool   CanPlayWhole() const override { return unicodeText; }

@@ -100,6 +100,8 @@ public:
 
     virtual CRect TextOutBBox(CPoint, const CString&, const CDWordArray& advances, unsigned align,
                               bool ansi) const;
+    // Wrapped lines are aligned as one block here, while TextOutW aligns the first and goes on below it. To
+    // fill the box, draw them from its top, with TextAlign::Top.
     virtual CRect TextOutBBox(CPoint, int wrapWidth, const CString&, unsigned align, bool ansi) const;
     virtual CRect TextOutBBox(CPoint, const CString&, unsigned align = 0, bool ansi = false) const;
 

@@ -139,6 +139,8 @@ public:
     // Text. The flags are those of TextAlign. Glyphs, where there are any, stand for the text; widths may be
     // null. ansi: the text goes through the font's code page.
 
+    // Wrapped lines are aligned as one block here, while DrawTextBBox aligns the first and goes on below it.
+    // To fill the box, draw them from its top, with TextAlign::Top.
     virtual CRect CalculateDrawTextBBox(CPoint, const CString&, const CWordArray& glyphs, const CGDIFont*,
                                         unsigned flags, int wrapWidth, bool ansi) = 0;
 

@@ -97,7 +97,9 @@ private:
 // Throws when the archive holds an object of another class there. The caller owns the picture.
 CArchive& operator>>(CArchive&, CGDIMetafile*&);
 
-// 24 bits, white where the picture draws nothing. Null: there is no picture, or no bitmap of that size.
+// 24 bits, white where the picture draws nothing, with the hard edges of a device context: what other
+// programs have drawn as shapes narrower than a pixel may be missing. A CBitmapRC plays it smoothly. Null:
+// there is no picture, or no bitmap of that size.
 Kernel::CPtr<CLtBitmap> PlayMetaFileToBitmap(const CGDIMetafile*, CSize);
 
 } // namespace TovixGDI

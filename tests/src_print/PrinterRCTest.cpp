@@ -812,6 +812,76 @@ TEST(WindowsMetaFileRC, ThinLinesAreDrawnByPens) {
     }
 }
 
+void RecordForm(CGDIMetafile& file, CRenderer& form) {
+    const CRect        window(0, 0, 6667, 5000);
+    auto               recording = file.CreateDCW(window, 1200, {}, {}, true);
+    CWindowsMetaFileRC context(file.IsEnhanced());
+    ASSERT_TRUE(context.InitOnDC(recording.get(), window, 1200, 300, MixedPage::paper));
+    context.Render(&form);
+    ASSERT_TRUE(file.CloseDC(std::move(recording)));
+}
+
+int CountRules(const CGDIMetafile& file, CSize size) {
+    const auto seen  = PlayMetaFileToBitmap(&file, size);
+    int        rules = 0;
+    for (int y = 1; y < size.cy; ++y)
+        rules += seen->GetColAtPixel(100, y) == 0 && seen->GetColAtPixel(100, y - 1) != 0;
+    return rules;
+}
+
+// Also where they are finer than a pixel; and none is heavier than a wider one.
+TEST(WindowsMetaFileRC, EveryRuleOfAFormShows) {
+    constexpr double widths[] = {100, 250, 300, 500, 750, 1000, 1500, 2000}; // thousandths of a point
+    constexpr int    count    = std::size(widths);
+    Drawn            form([&](CRenderContext& context) {
+        for (int i = 0; i < count; ++i) {
+            const CPenSession pen(&context, RGB(0, 0, 0), widths[i]);
+            context.LineTo(CPoint(0, 20'300 + i * 30'100), CPoint(400'000, 20'300 + i * 30'100));
+        }
+    });
+    CMetafile        older;
+    CEnhMetafile     newer;
+    for (CGDIMetafile* file : {static_cast<CGDIMetafile*>(&older), static_cast<CGDIMetafile*>(&newer)}) {
+        RecordForm(*file, form);
+        for (const CSize size : {CSize(267, 200), CSize(400, 300), CSize(533, 400), CSize(833, 625)})
+            EXPECT_EQ(CountRules(*file, size), count) << size.cy;
+
+        CBitmapRC screen;
+        ASSERT_TRUE(screen.Create(CSize(533, 400), CBitmapRC::Depth32, MixedPage::paper));
+        screen.Clear(0xFFFFFFFF);
+        screen.PlayMetaFile(file, MixedPage::paper);
+        for (int i = 0, finer = 0; i < count; ++i) {
+            int ink = 0;
+            for (int y = (20'300 + i * 30'100) / 750 - 4, end = y + 9; y < end; ++y)
+                ink += 255 - GreenOf(screen.GetBitmap()->GetColAtPixel(100, y));
+            EXPECT_GE(ink, finer - 16) << widths[i];
+            finer = ink;
+        }
+    }
+}
+
+TEST(WindowsMetaFileRC, FineLinesOfEveryKindShow) {
+    CLineStyleSolid arrow(500), aligned(500), twin(2800);
+    arrow.SetFinishLineEnd(LineEnd::TriangularArrowFilled);
+    aligned.SetAlignInner();
+    twin.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
+    for (const auto& [style, rules, stretch] :
+         {std::tuple(&arrow, 1, 1.), {&aligned, 1, 1.}, {&twin, 2, 1.}, {&aligned, 1, 1.8}}) {
+        Drawn        form([&](CRenderContext& context) {
+            const CTransformSession stretched(&context, T2DLtScale(stretch, 1));
+            const CPenSession       pen(&context, CFillSolid::GetStockBlack(), style);
+            for (int y = 20'300; y < 280'000; y += 30'100)
+                context.LineTo(CPoint(0, y), CPoint(200'000, y));
+        });
+        CMetafile    older;
+        CEnhMetafile newer;
+        for (CGDIMetafile* file : {static_cast<CGDIMetafile*>(&older), static_cast<CGDIMetafile*>(&newer)}) {
+            RecordForm(*file, form);
+            EXPECT_EQ(CountRules(*file, {400, 300}), 9 * rules) << style->GetWidth() << ' ' << stretch;
+        }
+    }
+}
+
 // Bars in a disc: an EMF keeps them as shapes, a WMF cannot cut them.
 TEST(WindowsMetaFileRC, OnlyTheNewerKindCutsShapesRound) {
     Drawn        page([](CRenderContext& context) {

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "src/lines/LineStyle.h"
+
+namespace TovixGDI {
+
+// What a solid or dashed line consists of, for devices whose pens draw along the middle of a path
+struct PenLines {
+    struct Line {
+        double         width;
+        T2DPolyPolygon paths; // a dash is one of its own
+    };
+
+    std::vector<Line> lines;
+    T2DPolyPolygon    ends; // to be filled by winding
+};
+
+// Nothing: it has parts that pens cannot draw.
+std::optional<PenLines> GetPenLines(const CLineStyle&, const T2DArrayPoint&, const std::vector<int>& counts,
+                                    bool closed, double resolution);
+
+} // namespace TovixGDI
