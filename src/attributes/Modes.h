@@ -68,7 +68,7 @@ enum : unsigned {
     Right         = 0x40,
     Ellipsis      = 0x100, // these three for text in a rectangle
     CentreCutText = 0x200, // with Ellipsis, without Centre: amid the rectangle's width, on both
-    WordWrap      = 0x400
+    WordWrap      = 0x400  // by WordWrapText, which leaves out indents and all but one of several spaces
 };
 }
 

@@ -88,7 +88,8 @@ public:
     virtual void   ExpandCurves(const T2DPolyCurve&, T2DPolyPolygon* out, double strokeWidth = 0,
                                 const CRect* clip = nullptr) const;
 
-    // ---- Text, in the current font. Alignments are sums of TextAlign; ansi: through the font's code page.
+    // ---- Text, in the current font, filled and stroked as shapes are: without a pen unless the letters are
+    // to have outlines. Alignments are sums of TextAlign; ansi: through the font's code page.
 
     void TextOutW(CPoint, const CString&, unsigned align = 0, bool ansi = false);
     // The box is what the host knows the text to cover; it does not clip.

@@ -19,7 +19,7 @@ public:
 
     void            SetFont(const LOGFONTW*); // null changes nothing
     const LOGFONTW* GetFont() const { return this; }
-    void            CreatePointFont(int height, const CString& face); // the other fields as suit the face
+    void CreatePointFont(int height, const CString& face); // lfHeight as given, in units, not points
 
     void MakeImmutable() const {} // a font that is shared is not changed anyway
 

@@ -56,7 +56,8 @@ public:
     virtual void Draw(CDC*, const CRect& target) const;
 
     // Drawing into it: what is drawn on the context becomes the picture when CloseDC takes the context back.
-    // With a file name, that file is written then. A new context always has the default state.
+    // With a file name, that file is written then. A new context always has the default state. A Windows
+    // metafile holds whole units of its box: for smooth curves take small ones, 1200 or more to the inch.
 
     virtual std::unique_ptr<CDC> CreateDCW(const CRect& box, int unitsPerInch, const CString& fileName,
                                            const CString& description, bool defaultState);
@@ -72,6 +73,10 @@ public:
 
     virtual HGLOBAL ToHGlobal(); // the caller frees it
     virtual bool    FromHGlobal(HGLOBAL, bool copy);
+
+    // Never converts. Where the media that are wanted lack the picture's own (TYMED_ENHMF, TYMED_MFPICT), the
+    // medium holds the block of ToHGlobal, whatever the format: offer other programs only the picture's own
+    // format, and make one of another kind by TovixDC::ToWmf, ToEmf or PlayMetaFileToBitmap.
     virtual bool    ToStgMedium(STGMEDIUM*, const FORMATETC* wanted);
     virtual bool    FromStgMedium(const STGMEDIUM*);
 
