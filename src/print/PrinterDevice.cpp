@@ -13,6 +13,7 @@
 #include "src/text/Text.h"
 
 #include <algorithm>
+#include <numbers>
 
 namespace TovixGDI {
 namespace {
@@ -52,6 +53,9 @@ CRect GetCrop(CSize pixels, const CRect& rect, const T2DPolyPolygon* crop) {
     cropped.NormalizeRect();
     return cropped;
 }
+
+// A view between two rounded rectangles is no reason to stretch a font.
+bool IsEven(const T2DLtScale& scale) { return std::abs(scale.GetX() - scale.GetY()) < 1e-3 * scale.GetX(); }
 
 // Our pixels are the logical units of the device context, which an enhanced metafile's viewport scales.
 TovixDC::Region MakeRegionOn(CDC& dc, const T2DPolyPolygon& area, T2DFill rule) {
@@ -280,6 +284,16 @@ int CPrinterDevice::OPIBitmap(const CBitmap* bitmap, const CRect& rect, const CS
     return SendString(text + u"\n%%BeginObject: image\n%%EndObject\nOPI_Save restore\n");
 }
 
+bool CPrinterDevice::CanSetType(const CGDIFont& font, const T2DLtGeneral& toDevice) {
+    if (font.lfHeight == 0)
+        return false;
+    if (font.lfEscapement % 3600 == 0 && !toDevice.IsRotateOrShear())
+        return toDevice.m11 > 0 && toDevice.m22 > 0;
+    const T2DLtGeneral::Polar parts  = toDevice.PolarDecompose();
+    const double              tenths = parts.turn.GetRadians() / std::numbers::pi * 1800;
+    return parts.flip.IsIdentity() && IsEven(parts.scale) && std::abs(tenths - std::rint(tenths)) < 0.05;
+}
+
 void CPrinterDevice::ProcessTextOut(CPoint origin, const CString& characters, const CWordArray* glyphs,
                                     const CDWordArray* advances, const CRect& bounds, bool ansi) {
     CDC* const dc = GetDeviceDC();
@@ -287,10 +301,8 @@ void CPrinterDevice::ProcessTextOut(CPoint origin, const CString& characters, co
         return;
     const T2DLtGeneral& toDevice = GetCurrentTransform();
 
-    // A view between two rounded rectangles is no reason to stretch the font.
     const T2DLtScale scale = toDevice.GetScale();
-    const bool       even  = std::abs(scale.GetX() - scale.GetY()) < 1e-3 * scale.GetX();
-    CText            text(dc, even ? T2DLtScale(scale.GetX()) + toDevice.GetRotation() : toDevice);
+    CText            text(dc, IsEven(scale) ? T2DLtScale(scale.GetX()) + toDevice.GetRotation() : toDevice);
     text.SetPosAttribute(toDevice.ApplyTo(origin));
     text.SetTextClippingAttributes(toDevice.GetInverse().ApplyTo(GetDeviceClipRect(), false), bounds, origin);
     text.SetFontAttributes(own.font, GetFont(), GetTextQuality());

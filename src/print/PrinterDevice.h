@@ -90,6 +90,9 @@ public:
     void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect& bounds, bool ansi);
 
+    // At any size, and turned by tenths of a degree, but neither mirrored nor slanted
+    static bool CanSetType(const CGDIFont&, const T2DLtGeneral& toDevice);
+
 protected:
     void TrapGraphic(bool on, const T2DArrayPoint* = nullptr);
     void DrawTextW(CText&);

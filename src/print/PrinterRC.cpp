@@ -58,12 +58,6 @@ struct MeasuringSink : TovixDC::JobSink {
     bool&      drawnOn;
 };
 
-// The device sets type upright, at any size.
-bool CanShowAsText(const CGDIFont& font, const T2DLtGeneral& toDevice) {
-    return font.lfHeight != 0 && font.lfEscapement == 0 && font.lfOrientation == 0 &&
-           !toDevice.IsRotateOrShear() && toDevice.m11 > 0 && toDevice.m22 > 0;
-}
-
 // From the logical origin, and where the host says that it is
 CRect GetExtent(const CRect& placement) {
     CRect own(CPoint(), placement.Size()), given = placement;
@@ -159,7 +153,7 @@ T2DLtGeneral CPrinterRC::GetRasterTransform() const {
 }
 
 bool CPrinterRC::NeedVectorText(const CString& text, const CWordArray*) const {
-    return !IsTextPlain() || !CanShowAsText(*CurrentFont(), GetCurrentTransform()) ||
+    return !IsTextPlain() || !CPrinterDevice::CanSetType(*CurrentFont(), GetCurrentTransform()) ||
            (NeedAnsiText() && CurrentFont()->ThroughCodePage(text) != text);
 }
 

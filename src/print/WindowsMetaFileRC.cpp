@@ -1,6 +1,7 @@
 #include "src/print/WindowsMetaFileRC.h"
 
 #include "platform/gdi/DeviceContext.h"
+#include "src/text/Font.h"
 
 #include <algorithm>
 
@@ -45,8 +46,10 @@ void CWindowsMetaFileRC::CalculateDevRect(CRect* deviceRect, int* deviceDpi, con
 // A pixel of its pictures
 double CWindowsMetaFileRC::GetThinnestLine() const { return std::max(1 / GetRasterScale().GetX(), 1.); }
 
+// Office suites jumble turned text when some of its letters come from a second font.
 bool CWindowsMetaFileRC::NeedVectorText(const CString& text, const CWordArray* glyphs) const {
-    return (glyphs && !glyphs->empty()) || CPrinterRC::NeedVectorText(text, glyphs);
+    const bool turned = CurrentFont()->lfEscapement % 3600 != 0 || GetCurrentTransform().IsRotateOrShear();
+    return (glyphs && !glyphs->empty()) || turned || CPrinterRC::NeedVectorText(text, glyphs);
 }
 
 } // namespace TovixGDI

@@ -60,7 +60,8 @@ void CText::SetFontAttributes(std::shared_ptr<CFont>& cache, const CGDIFont* log
         font.lfWidth = font.GetFontWidth(font.lfHeight);
     font.lfHeight      = ScaleSize(font.lfHeight, scale.GetY());
     font.lfWidth       = ScaleSize(font.lfWidth, scale.GetX());
-    font.lfEscapement  = transform.PolarDecompose().turn.GetAngle().Get() / 10;
+    font.lfEscapement =
+        font.lfEscapement % 3600 + RoundHalfUp(transform.GetRotation().GetAngle().Get() / 10.0);
     font.lfOrientation = font.lfEscapement;
     font.lfQuality     = GetFontQuality(quality);
 }

@@ -61,8 +61,8 @@ CRect GetInkBox(const TextRun& run, const CGDIFont& font) {
         box.left      = std::min(box.left, end);
         box.right     = std::max(box.right, end);
     }
-    box.OffsetRect(run.origin.x, run.origin.y);
     box.InflateRect(reach, reach);
+    box = GetTextBox(run.origin, box, font);
     box.UnionRect(box, run.rect);
     return box;
 }

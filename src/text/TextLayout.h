@@ -21,8 +21,7 @@ CPoint GetAlignmentPoint(const CRect& box, unsigned align);
 CRect GetTextBox(CPoint origin, const CRect& nominalBox, const CGDIFont&);
 CRect GetAlignedTextBox(CPoint, const CRect& nominalBox, unsigned align, const CGDIFont&);
 
-// Holds the ink, which may reach beyond the cells and beyond the rectangle that the run came with. The text
-// is not turned.
+// Holds the ink, which may reach beyond the cells and beyond the rectangle that the run came with
 CRect GetInkBox(const TextRun&, const CGDIFont&);
 
 struct TextLine {

@@ -491,6 +491,31 @@ TEST(PrinterRC, SmallTextHasTheInkOfItsOutlinesAndIsFoundAgain) {
     }
 }
 
+TEST(PrinterRC, TurnedTextIsAsLightAsUprightTextAndLiesWhereABitmapHasIt) {
+    Drawn     page([](CRenderContext& context) {
+        const CBrushSession ink(&context, RGB(0, 0, 0));
+        CGDIFont            serif(u"DejaVu Serif", -8500);
+        for (const int tenths : {0, 200, 900, 2700}) {
+            serif.lfEscapement = serif.lfOrientation = tenths;
+            serif.lfUnderline                        = tenths == 200;
+            Write(context, serif, {200, 140}, u"Turned type");
+        }
+        const CTransformSession turn(&context, T2DLtRotate(3000) + T2DLtTranslate(60'000, 250'000));
+        Write(context, serif, {0, 0}, u"Turned page");
+    });
+    TCPrinter printer;
+    printer.printer = {.dpi = {600, 600}, .paper = {3333, 2500}, .margins = {}};
+    PrintJob job(printer, {}, u"turned");
+    ASSERT_TRUE(job.Print(page));
+    const auto direct = page.DrawInContext();
+    EXPECT_LE(WrongOnPaper(job, *direct, "turned-type"), 0.05);
+    EXPECT_NEAR(InkOf(*Ghostscript(job.Path(), 600, 1, 1)) * 72 * 72 / 600 / 600 / InkOf(*direct), 1, 0.04);
+
+    const Outcome read = test::Run("gs -q -dSAFER -sDEVICE=txtwrite -o - " + job.Path());
+    EXPECT_EQ(CountOf(read.output, "Turned type"), 4) << read.output;
+    EXPECT_EQ(CountOf(read.output, "Turned page"), 1) << read.output;
+}
+
 TEST(PrinterRC, TextIsTrappedFromItsLeastHeightOn) {
     Drawn                  page([](CRenderContext& context) {
         {
