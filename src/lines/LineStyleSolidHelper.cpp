@@ -35,6 +35,26 @@ std::optional<CPoint> Crossing(CPoint start1, CPoint end1, CPoint start2, CPoint
     return (first * alongFirst).From(start1);
 }
 
+struct ThinLines {
+    int outer = 0, inner = 0;
+};
+
+ThinLines GetThinLines(CLineStyle::MultiStyle multiStyle, int width) {
+    switch (multiStyle) {
+    case CLineStyle::Multi_ThickInner:
+        return {width / 4, width / 2};
+    case CLineStyle::Multi_ThickOuter:
+        return {width / 2, width / 4};
+    case CLineStyle::Multi_ThickInnerOuter:
+        return {width / 2, width / 2};
+    case CLineStyle::Multi_ThinInnerOuter:
+        return {width / 4, width / 4};
+    default:
+        TC_VERIFY(multiStyle == CLineStyle::Multi_None);
+        return {};
+    }
+}
+
 bool HasLength(std::span<const CPoint> path) {
     return std::ranges::adjacent_find(path, std::not_equal_to()) != path.end();
 }
@@ -123,22 +143,6 @@ private:
 };
 
 } // namespace
-
-ThinLines GetThinLines(CLineStyle::MultiStyle multiStyle, int width) {
-    switch (multiStyle) {
-    case CLineStyle::Multi_ThickInner:
-        return {width / 4, width / 2};
-    case CLineStyle::Multi_ThickOuter:
-        return {width / 2, width / 4};
-    case CLineStyle::Multi_ThickInnerOuter:
-        return {width / 2, width / 2};
-    case CLineStyle::Multi_ThinInnerOuter:
-        return {width / 4, width / 4};
-    default:
-        TC_VERIFY(multiStyle == CLineStyle::Multi_None);
-        return {};
-    }
-}
 
 CLineStyleSolidHelper::CLineStyleSolidHelper(const CLineStyle& style, CLineStyleVisitor* visitor,
                                              double resolution)

@@ -5,13 +5,6 @@
 
 namespace TovixGDI {
 
-// The widths of the two lines of a double line, each of which has an edge of the whole in its middle
-struct ThinLines {
-    int outer = 0, inner = 0;
-};
-
-ThinLines GetThinLines(CLineStyle::MultiStyle, int width);
-
 // The stroker: turns a path into the inner and the outer edge of its line, with caps and joins.
 // It allocates nothing, but for the rare piece whose ends it straightens.
 class CLineStyleSolidHelper : CLineStyleHelper {

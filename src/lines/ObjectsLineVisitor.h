@@ -35,6 +35,9 @@ public:
     virtual T2DLtGeneral GetRasterTransform() const { return {}; }
 
 protected:
+    // One of the lines of a double line, along its middle
+    virtual void GenerateMultipleLine(const T2DArrayPoint&, int width, bool closed);
+
     // The first polygon, often the only one, is not copied.
     static void Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon);
 
@@ -45,7 +48,6 @@ protected:
 private:
     void GenerateSingleLine();
     void GenerateMultipleLines(bool closed);
-    void GenerateMultipleLine(const T2DArrayPoint& edge, int width, bool closed);
     void GenerateRims();
 
     T2DArrayPoint         inner, outer;

@@ -1,19 +1,57 @@
 #include "src/lines/PenLines.h"
 
-#include "platform/base/Numbers.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleHelper.h"
 #include "src/lines/LineStyleSolid.h"
-#include "src/lines/LineStyleSolidHelper.h"
-#include "src/lines/OutlineLineVisitor.h"
+#include "src/lines/ObjectsLineVisitor.h"
+
+#include <algorithm>
 
 namespace TovixGDI {
 namespace {
 
-T2DPolyPolygon GetMoved(const CLineStyle& style, const T2DPolyPolygon& paths, bool closed, double offset) {
+// Takes the line ends, and the lines of a double line.
+class PartsVisitor final : public CObjectsLineVisitor {
+public:
+    explicit PartsVisitor(PenLines& parts) : parts(parts) {}
+
+    void VisitObject(const T2DLtGeneral&, const CChain&, int) override {}
+    void VisitPolygon(T2DArrayPoint&&) override {}
+    void VisitOutline(const T2DOutline& end) override {
+        for (const T2DOutline::Item& item : end.items)
+            parts.ends += item.polygons;
+    }
+
+private:
+    void GenerateMultipleLine(const T2DArrayPoint& middle, int width, bool closed) override {
+        if (middle.empty())
+            return;
+        auto line = std::ranges::find(parts.lines, double(width), &PenLines::Line::width);
+        if (line == parts.lines.end())
+            line = parts.lines.insert(line, {double(width), {}});
+        T2DArrayPoint path = middle;
+        if (closed)
+            path.AddClose();
+        line->paths += path;
+    }
+
+    PenLines& parts;
+};
+
+// Of a line that may lie beside its path
+T2DPolyPolygon GetMiddle(const CLineStyle& style, const T2DArrayPoint& points, const std::vector<int>& counts,
+                         bool closed, double resolution) {
+    T2DPolyPolygon paths(points, counts, closed);
+    if (style.IsOnPath())
+        return paths;
+    if (closed) // the inner side of a hole is not that of its own rim
+        if (RimsOfShape shape(style, points, counts, resolution); shape.AreOne())
+            paths = std::move(shape.rims);
+
     CLineStyleSolid mover;
     mover.SetJoinStyle(style.GetJoinStyle(), style.GetMiter());
-    mover.SetOffset(offset);
+    mover.SetOffset(std::abs(style.GetWidth()) * (style.GetOuterWidthScalar() - style.GetInnerWidthScalar()) /
+                    2);
     T2DPolyPolygon moved;
     paths.ForEachPolygon([&](std::span<const CPoint> path) {
         T2DArrayPoint line = mover.ApplyOffset(T2DArrayPoint(path.data(), int(path.size())), closed);
@@ -29,38 +67,28 @@ T2DPolyPolygon GetMoved(const CLineStyle& style, const T2DPolyPolygon& paths, bo
 
 std::optional<PenLines> GetPenLines(const CLineStyle& style, const T2DArrayPoint& points,
                                     const std::vector<int>& counts, bool closed, double resolution) {
-    const auto* const dashed = dynamic_cast<const CLineStyleDashed*>(&style);
+    const auto* const dashed   = dynamic_cast<const CLineStyleDashed*>(&style);
+    const bool        isDouble = !style.IsMultiStyleNone();
     const bool        hasEnds =
         !closed && (style.GetStartLineEnd() != LineEnd::None || style.GetFinishLineEnd() != LineEnd::None);
-    if (!(dashed ? style.IsMultiStyleNone() && !dashed->HasDots() : style.IsSolid()) ||
-        style.HasValidPressureProfile() || (!closed && style.HasTaper()) || style.GetOffset() != 0 ||
-        (hasEnds && style.IsInternalEnds()))
+    if (!(dashed ? !isDouble && !dashed->HasDots() : style.IsSolid()) || style.HasValidPressureProfile() ||
+        (!closed && style.HasTaper()) || style.GetOffset() != 0 || (hasEnds && style.IsInternalEnds()))
         return std::nullopt;
 
-    T2DPolyPolygon paths(points, counts, closed);
-    if (closed && !style.IsOnPath()) // the inner side of a hole is not that of its own rim
-        if (RimsOfShape shape(style, points, counts, resolution); shape.AreOne())
-            paths = std::move(shape.rims);
-
-    const double width = std::abs(style.GetWidth());
-    const double inner = width * style.GetInnerWidthScalar(), outer = width * style.GetOuterWidthScalar();
-    const auto   thin = GetThinLines(style.GetMultiStyle(), RoundHalfUp(width));
-    PenLines     result;
-    if (style.IsMultiStyleNone())
-        result.lines = {{width, GetMoved(style, paths, closed, (outer - inner) / 2)}};
-    else
-        result.lines = {{double(thin.inner), GetMoved(style, paths, closed, -inner)},
-                        {double(thin.outer), GetMoved(style, paths, closed, outer)}};
-    if (dashed)
-        for (PenLines::Line& line : result.lines)
-            line.paths = dashed->GetDashes(line.paths.points, line.paths.counts, closed, resolution);
-    if (hasEnds) {
-        COutlineLineVisitor ends(true, true, true);
-        style.Generate(points, counts, closed, &ends, resolution);
-        for (const T2DOutline::Item& end : ends.GetEnds().items)
-            result.ends += end.polygons;
+    PenLines parts;
+    if (isDouble || hasEnds) {
+        PartsVisitor visitor(parts);
+        style.Generate(points, counts, closed, &visitor, resolution);
+        if (isDouble && parts.lines.empty()) // too thin for two
+            return std::nullopt;
     }
-    return result;
+    if (!isDouble) {
+        const T2DPolyPolygon middle = GetMiddle(style, points, counts, closed, resolution);
+        parts.lines                 = {
+                            {std::abs(style.GetWidth()),
+             dashed ? dashed->GetDashes(middle.points, middle.counts, closed, resolution) : middle}};
+    }
+    return parts;
 }
 
 } // namespace TovixGDI
