@@ -95,7 +95,7 @@ public:
     }
     double     SetIntensityGamma(double) override;
     FilterType SetResampleFilter(FilterType filter) { return std::exchange(own.filter, filter); }
-    FilterType GetResampleFilter() const { return own.filter; }
+    FilterType GetResampleFilter() const override { return own.filter; }
 
     void  SetDeviceClipRect(const CRect&) override;
     void  SetFrameClipRect(const CRect& rect) override { state.frameClipRect = rect; }
