@@ -452,16 +452,19 @@ Output WindowsMetafile(bool enhanced) {
         context.SetAutoRasterise(false);
         Render(context, page);
 
-        const auto played = MakePtr<CLtBitmap>(onDevice.Size(), 24);
+        // Twice as fine each way, since a device context paints whole pixels only
+        constexpr int   spots = 2;
+        constexpr CRect device(0, 0, spots * side, spots * side);
+        const auto      played = MakePtr<CLtBitmap>(device.Size(), 24);
         played->Clear(white);
         CDC& dc = *played->GetBitmapDC();
         Require(enhanced ? TovixDC::Play(TovixDC::OpenEmf(TovixDC::Bits(TovixDC::FinishEmf(*recording))),
-                                         onDevice, dc)
+                                         device, dc)
                          : TovixDC::Play(TovixDC::OpenWmf(TovixDC::Bits(TovixDC::FinishWmf(*recording), true,
                                                                         &window, windowDpi)),
-                                         onDevice, dc),
+                                         device, dc),
                 "the metafile does not play");
-        return played;
+        return ScaledDown(*played, spots);
     };
 }
 
