@@ -134,9 +134,22 @@ bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, TovixDC::Tex
         shape.Transform(toLogical);
         return shape;
     };
+    // By a pen, which shows at any size: in metafiles, shapes narrower than a pixel of the viewer are lost.
     const auto rule = [&](int position, int thickness) {
         const double least = state.ToDevice().GetInverse().ApplyTo(caps.finest);
-        return Fill(band(-position * size.y, std::max(thickness * size.y, least)), state.textColour);
+        TovixDC::Pen pen{.style  = PS_GEOMETRIC | PS_ENDCAP_FLAT | PS_JOIN_BEVEL,
+                         .width  = std::max(thickness * size.y, least),
+                         .colour = state.textColour};
+        const double middle = pen.width / 2 - position * size.y;
+        T2DDblCurve  line;
+        line.points = {{0, middle}, {width, middle}};
+        line.kinds.assign(2, T2DNodeKind::onCurve);
+        line.Transform(toLogical);
+
+        TovixDC::State drawing = state;
+        drawing.pen            = std::make_shared<TovixDC::Pen>(std::move(pen));
+        drawing.rop2           = R2_COPYPEN;
+        return !sink || Keep(sink->Shape(drawing, TovixDC::MakeShape(std::move(line)), false, true));
     };
 
     bool drawn = !(box && options & ETO_OPAQUE) || Fill(TovixDC::MakeBox(*box), state.backColour);

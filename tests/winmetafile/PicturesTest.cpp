@@ -207,6 +207,29 @@ TEST(Pictures, UnderlinesOfSmallTextAreAsThinInEnhancedMetafiles) {
     EXPECT_NEAR(thick, metrics.otmsUnderscoreSize, 1);
 }
 
+TEST(Pictures, UnderlinesShowInAPreviewOfAnySize) {
+    CGDIFont small(u"Liberation Sans", -180); // 9 points, with a line of two thirds of one
+    small.lfUnderline = 1;
+    CFont font;
+    font.CreateFontIndirectW(&small);
+    std::unique_ptr<CGDIMetafile> kinds[] = {std::make_unique<CEnhMetafile>(), std::make_unique<CMetafile>()};
+    for (const auto& picture : kinds) {
+        auto dc = picture->CreateDCW({0, 0, 4000, 4000}, 1440, {}, {}, false);
+        dc->SelectObject(&font);
+        for (int line = 1; line <= 10; ++line)
+            dc->ExtTextOut(200, 357 * line, 0, nullptr, CString(40, u' '));
+        ASSERT_TRUE(picture->CloseDC(std::move(dc)));
+        for (const int pixels : {100, 200, 266}) {
+            const auto page  = PlayMetaFileToBitmap(picture.get(), {pixels, pixels});
+            int        lines = 0;
+            for (int y = 1; y < pixels; ++y)
+                lines +=
+                    GetColour(*page, pixels / 4, y) != white && GetColour(*page, pixels / 4, y - 1) == white;
+            EXPECT_EQ(lines, 10) << picture->IsEnhanced() << ' ' << pixels;
+        }
+    }
+}
+
 TEST(Pictures, AnotherProgramShowsOurPlaceableFile) {
     const test::TempFolder folder;
     CMetafile              picture;
