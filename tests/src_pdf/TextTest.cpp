@@ -98,15 +98,15 @@ TEST_F(PdfText, BlanksToWriteOnKeepTheirLine) {
         Write(context, struck, 100, blanks);
     });
     Publish(page);
-    EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
+    const auto direct = page.DrawInContext(); // a missing thin line shows from this side
+    EXPECT_LE(WrongPixels(*direct, *Look()), 0.05);
 
-    const auto fromContext = Look();
     PublishTree([&](IRenderTarget& target) {
         const CGDIBrush black(RGB(0, 0, 0));
         target.DrawTextPos({20'000, 50'000}, blanks, {}, &black, nullptr, &underlined, nullptr, 0, false);
         target.DrawTextPos({20'000, 100'000}, blanks, {}, &black, nullptr, &struck, nullptr, 0, false);
     });
-    EXPECT_LE(WrongPixels(*Look(), *fromContext), 0.05);
+    EXPECT_LE(WrongPixels(*direct, *Look()), 0.05);
 }
 
 TEST_F(PdfText, MixedDirectionsAndJoinedLettersCopyOutWhole) {
