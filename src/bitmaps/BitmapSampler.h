@@ -51,8 +51,7 @@ private:
         const CBitmap*             source          = nullptr;
         const CGDIColourTransform* colourTransform = nullptr;
         CRect                      area;
-        T2DDblRect                 rect;
-        T2DLtGeneral               transform;
+        SamplePlacement            placement;
         SampleOptions              options;
         bool                       transparency = true;
         bool                       isBand       = false;

@@ -42,8 +42,7 @@ std::unique_ptr<SpanSource> CTransparencyBitmap::Prepare(const FillDrawing& draw
                                                          const CRect& area) const {
     if (!greys)
         return nullptr;
-    CFillBitmapHelper helper = MakeHelper(drawing);
-    helper.filter            = drawing.filter.value_or(GetFilterType());
+    const CFillBitmapHelper helper = MakeHelper(drawing);
     return IsTiling() ? helper.PrepareTiled(greys->GetView(), format, area)
                       : helper.PrepareStretched(greys->GetView(), format);
 }
