@@ -242,8 +242,8 @@ bool Document::Open(const CString& path, std::string_view list) {
     parts->finishing.temporaryFolder = options.GetText("tempdirname");
     try {
         parts->output = std::make_unique<Output>(path, parts->finishing, parts->GetVersion());
-    } catch (const CFileException&) {
-        return false;
+    } catch (const CFileException& error) {
+        return TellUnsaved(error);
     }
     parts->path     = path;
     parts->pageTree = parts->file.Reserve();

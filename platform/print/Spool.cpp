@@ -7,6 +7,7 @@
 
 #include <cups/cups.h>
 #include <fcntl.h>
+#include <system_error>
 #include <unistd.h>
 
 namespace TovixDC {
@@ -48,6 +49,13 @@ struct Queue {
     cups_dest_t* const  dest;
     cups_dinfo_t* const info; // null: there is no such queue
 };
+
+constexpr char temporaryJob[] = "the temporary file of a print job";
+
+// With the reason that errno holds
+bool TellFailure(const std::string& place) {
+    return TellUnsaved(std::system_error(errno, std::generic_category(), place));
+}
 
 } // namespace
 
@@ -91,8 +99,10 @@ Spool::Spool() {
     const char* const folder     = std::getenv("TMPDIR");
     std::string       path       = std::string(folder && *folder ? folder : "/tmp") + "/print-XXXXXX";
     const int         descriptor = mkostemp(path.data(), O_CLOEXEC);
-    if (descriptor < 0)
+    if (descriptor < 0) {
+        TellFailure(path);
         return;
+    }
     unlink(path.c_str());
     file.reset(fdopen(descriptor, "w+b"));
     if (!file)
@@ -100,18 +110,21 @@ Spool::Spool() {
 }
 
 bool Spool::Write(std::string_view text) {
-    return file && std::fwrite(text.data(), 1, text.size(), file.get()) == text.size();
+    return file &&
+           (std::fwrite(text.data(), 1, text.size(), file.get()) == text.size() || TellFailure(temporaryJob));
 }
 
 template <class Take>
 bool Spool::ForEachBlock(Take take) {
-    if (!file || std::fflush(file.get()) != 0 || std::fseek(file.get(), 0, SEEK_SET) != 0)
+    if (!file)
         return false;
+    if (std::fflush(file.get()) != 0 || std::fseek(file.get(), 0, SEEK_SET) != 0)
+        return TellFailure(temporaryJob);
     std::vector<char> block(1 << 18);
     while (const size_t size = std::fread(block.data(), 1, block.size(), file.get()))
         if (!take(block.data(), size))
             return false;
-    return !std::ferror(file.get());
+    return !std::ferror(file.get()) || TellFailure(temporaryJob);
 }
 
 bool Spool::CopyTo(const CString& path) {
@@ -123,15 +136,17 @@ bool Spool::CopyTo(const CString& path) {
         });
         copied ? output.Close() : output.Abort();
         return copied;
-    } catch (const CFileException&) {
-        return false;
+    } catch (const CFileException& error) {
+        return TellUnsaved(error);
     }
 }
 
 bool Spool::SendTo(const Printer& printer, const std::string& title) {
     const Queue queue(printer.queue);
-    if (!queue.info || !file || std::fflush(file.get()) != 0)
+    if (!queue.info || !file)
         return false;
+    if (std::fflush(file.get()) != 0) // before the queue hears of the job
+        return TellFailure(temporaryJob);
 
     // Without its medium, a job is scaled to the queue's usual one.
     const std::string media = !printer.media.empty() ? printer.media : [&]() -> std::string {

@@ -1,3 +1,4 @@
+#include "platform/base/Host.h"
 #include "platform/common/Memory.h"
 #include "platform/gdi/Metafile.h"
 #include "src/bitmaps/CMYKBitmap.h"
@@ -103,6 +104,27 @@ TEST(PrinterRC, ManyTranslucentObjectsAreFlattenedTogether) {
         EXPECT_LE(WrongOnPaper(job, *direct, FormatA("together-%d", image)), 0.1) << int(image);
         EXPECT_LE(drawn, 6) << int(image); // to measure, to print, and for colours and coverage
     }
+}
+
+TEST(PrinterRC, AJobThatCannotBeWrittenTellsWhyInTheLog) {
+    const TempFolder folder;
+    std::string      log;
+    Host().log       = [&](std::string_view text) { log += text; };
+    const auto print = [&](const CString& path) {
+        const auto     dc = SmallPrinter().CreatePrinterDC();
+        const DOCINFOW document{u"A test", path};
+        return dc->StartDocW(&document) > 0 && dc->StartPage() > 0 && dc->EndPage() > 0 && dc->EndDoc() > 0;
+    };
+    EXPECT_FALSE(print(folder.Name("none/a.ps")));
+    EXPECT_EQ(std::exchange(log, {}), "A file is not written: bad path: " + folder.Path("none/a.ps"));
+
+    const char* const before = std::getenv("TMPDIR");
+    const std::string kept   = before ? before : "";
+    setenv("TMPDIR", folder.Path("none").c_str(), true);
+    EXPECT_FALSE(print(folder.Name("a.ps")));
+    before ? setenv("TMPDIR", kept.c_str(), true) : unsetenv("TMPDIR");
+    Host().log = nullptr;
+    EXPECT_THAT(log, HasSubstr("A file is not written: " + folder.Path("none/print-")));
 }
 
 TEST(PrinterRC, APenWithoutAWidthDrawsNothing) {
@@ -485,8 +507,7 @@ TEST(PrinterRC, SmallTextHasTheInkOfItsOutlinesAndIsFoundAgain) {
 
         const Outcome read = test::Run("cd " + job.folder.Path() +
                                        " && ps2pdf job.ps && pdftotext job.pdf - && pdfinfo job.pdf");
-        EXPECT_EQ(CountOf(read.output, "Łódź, Αθήνα, q\u0301 eine Prüfung (1) shows"), 20)
-            << read.output;
+        EXPECT_EQ(CountOf(read.output, "Łódź, Αθήνα, q\u0301 eine Prüfung (1) shows"), 20) << read.output;
         EXPECT_THAT(read.output, HasSubstr("Prüfung (1)\n"));
     }
 }
@@ -920,7 +941,9 @@ TEST(WindowsMetaFileRC, OnlyTheNewerKindCutsShapesRound) {
     CMetafile    older;
     CEnhMetafile newer;
     int          pictures = 0;
-    const auto count = [&](const TovixDC::Op& op, const TovixDC::State&) { pictures += op.kind == TovixDC::Op::Picture; };
+    const auto   count    = [&](const TovixDC::Op& op, const TovixDC::State&) {
+        pictures += op.kind == TovixDC::Op::Picture;
+    };
     for (CGDIMetafile* file : {static_cast<CGDIMetafile*>(&newer), static_cast<CGDIMetafile*>(&older)}) {
         auto               recording = file->CreateDCW(window, 720, {}, {}, false);
         CWindowsMetaFileRC context(true);
@@ -1110,7 +1133,8 @@ TEST(PlacedEps, NamedInksStandOnTheirOwnPlates) {
         {"[" + lagoon + "] setcolorspace 1" + fill +
              " 0 0 0 1 setcmykcolor true setoverprint 20 setlinewidth 0 10 moveto 20 10 lineto stroke",
          {0, 0, 0, 255, 255, 0}},
-        {"0 1 0 0 setcmykcolor 0 0 20 20 rectfill true setoverprint true setoverprintmode 0 0 0 1 setcmykcolor "
+        {"0 1 0 0 setcmykcolor 0 0 20 20 rectfill true setoverprint true setoverprintmode 0 0 0 1 "
+         "setcmykcolor "
          "0 0 20 20 rectfill",
          {0, 255, 0, 255, 0, 0}},
         {"[/DeviceN [/None /Black] /DeviceCMYK {exch pop 0 0 0 4 -1 roll}] setcolorspace 1 .4" + fill +
