@@ -8,6 +8,8 @@
 namespace TovixPDF {
 namespace {
 
+constexpr Point offEveryPage{-20'000, -20'000};
+
 // What each glyph stands for, alone or with its neighbours. In a run of mixed directions the text goes on
 // anywhere.
 std::vector<std::u16string_view> GetTexts(const TextRun& run) {
@@ -178,8 +180,8 @@ void Content::Paint(bool fill, bool stroke, bool evenOdd) {
 }
 
 void Content::Clip(bool evenOdd) {
-    if (!inPath)
-        Rectangle({}, {});
+    if (!inPath) // nothing is to be seen: readers show the pixel in which an empty rectangle lies
+        Rectangle(offEveryPage, offEveryPage);
     out << (evenOdd ? "W*" : "W");
     Paint(false, false);
 }

@@ -336,6 +336,8 @@ bool CPDFDevice::WantFill(bool closed) const {
 
 // False: there is nothing to draw.
 bool CPDFDevice::ApplyPathState(bool closed, bool text) {
+    if (GetCurrentTransform().GetDeterminant() == 0) // readers show a hairline of it, and so of its pen
+        return false;
     if (!pen->IsNone()) {
         SetCurrentColour("stroke", pen->GetFill()->GetLastColour(), text);
         ApplyLineStyle(!text && IsStretched() ? 1 : GetMeanScale(GetCurrentTransform()));
@@ -428,7 +430,7 @@ void CPDFDevice::FillAndOrStroke(bool                                           
     if (shaded) {
         content.Save();
         content.GetEffects().overprint = false;
-        outputPath(map, PathUse::Any);
+        outputPath(map, PathUse::Fill);
         content.Clip(evenOdd);
         ExtendedFill(getBox());
         content.Restore();
@@ -550,14 +552,15 @@ void CPDFDevice::PushState(const T2DPolyPolygon* softArea, const ClipParameters*
 }
 
 void CPDFDevice::PushClipArea(const CPoint* points, const int* counts, int polygons) {
-    PushState(nullptr, nullptr, [&] { OutputPolygons(points, counts, polygons, true, {}); });
+    PushState(nullptr, nullptr, [&] { OutputPolygons(points, counts, polygons, true, {}, PathUse::Fill); });
 }
 
 void CPDFDevice::PushClipArea(const T2DPolyPolygon* given, const ClipParameters* parameters) {
     const T2DPolyPolygon  nothing;
     const T2DPolyPolygon& area = given ? *given : nothing;
     PushState(IsSoftClip(parameters) ? &area : nullptr, parameters, [&] {
-        OutputPolygons(area.points.data(), area.counts.data(), int(area.counts.size()), true, {});
+        OutputPolygons(area.points.data(), area.counts.data(), int(area.counts.size()), true, {},
+                       PathUse::Fill);
     });
 }
 
@@ -565,13 +568,16 @@ void CPDFDevice::PushClipCurveArea(const T2DPolyCurve& path, const ClipParameter
     T2DPolyPolygon flat;
     if (IsSoftClip(parameters))
         path.ExpandAdaptive(&flat, clipFlatness);
-    PushState(IsSoftClip(parameters) ? &flat : nullptr, parameters, [&] { OutputCurves(path, {}); });
+    PushState(IsSoftClip(parameters) ? &flat : nullptr, parameters,
+              [&] { OutputCurves(path, {}, PathUse::Fill); });
 }
 
 void CPDFDevice::PushClip(const CClip* clip) {
     const CRect& rect = (clip ? clip : CClip::GetNull())->GetClipRegion();
-    PushState(nullptr, nullptr,
-              [&] { GetContent().Rectangle(ToPage(rect.TopLeft()), ToPage(rect.BottomRight())); });
+    PushState(nullptr, nullptr, [&] {
+        if (rect.left != rect.right && rect.top != rect.bottom)
+            GetContent().Rectangle(ToPage(rect.TopLeft()), ToPage(rect.BottomRight()));
+    });
 }
 
 // It also runs while an error unwinds, and after the host has ended the page.

@@ -20,6 +20,7 @@
 #include "src/lines/LineStyleCAD.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/metafile/TovixMetaFileRC.h"
 #include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
 #include "src/resources/BitmapResource.h"
@@ -554,6 +555,41 @@ TEST_F(Pages, FillsWithoutAreaAndDashesWithoutLengthLeaveNothing) {
         EXPECT_EQ(ColourAt(*seen, 162 + i, 150), 0xFFFFFFu) << i;
     }
     EXPECT_EQ(ColourAt(*seen, 150, 100), 0u);
+}
+
+TEST_F(Pages, WhatLosesItsWidthOnTheWayLeavesNothing) {
+    const CRect bar(100'000, 50'000, 100'000, 250'000), box(50'000, 50'000, 350'000, 250'000);
+    Publish([&](CRenderContext& context) {
+        const CBrushSession black(&context, RGB(0, 0, 0));
+        {
+            const ClipAreaSession clip(context, T2DArrayPoint(bar, true));
+            context.Rectangle(MixedPage::paper);
+        }
+        for (const T2DLtGeneral& flat : {T2DLtScale(0, 1) + T2DLtTranslate(200'000, 0),
+                                         T2DLtScale(0, 1) + T2DLtRotate(3000) + T2DLtTranslate(200'000, 0)}) {
+            const CTransformSession squeezed(&context, flat);
+            context.Rectangle(box);
+            const CPenSession pen(&context, RGB(0, 0, 0), 3000.);
+            context.Ellipse(box);
+            const auto          gradient = CGDIBrush::CreateLinearFillBrush(box, RGB(0, 0, 0), RGB(90, 0, 0));
+            const CBrushSession shaded(&context, *gradient);
+            context.Rectangle(box);
+        }
+        TovixMetaFileRC recorder;
+        {
+            const CBrushSession ink(&recorder, RGB(0, 0, 0));
+            recorder.Rectangle(box);
+        }
+        recorder.GetMetaFile()->Play(&context, bar);
+    });
+    const auto seen = Look();
+    Show(*seen, "pdf-squeezed");
+    const CSize size  = seen->GetSize();
+    int         inked = 0;
+    for (int y = 0; y < size.cy; ++y)
+        for (int x = 0; x < size.cx; ++x)
+            inked += ColourAt(*seen, x, y) != 0xFFFFFFu;
+    EXPECT_EQ(inked, 0);
 }
 
 TEST_F(Pages, WhatIsBentHasOnlyThePointsThatItNeeds) {
@@ -1531,6 +1567,14 @@ TEST_F(Pages, WhatCannotBeMadeOrLeadsToPagesThatNeverCameIsLeftOutAndTold) {
         told += ToUtf8(warning) + "\n";
     EXPECT_THAT(told, AllOf(HasSubstr("'leap' is taken"), HasSubstr("page 7 "), HasSubstr("page 8 "),
                             HasSubstr("page 9 "), Not(HasSubstr("page 2 "))));
+}
+
+TEST_F(Pages, AFileThatCannotBeMadeIsNamedInTheLog) {
+    std::string log;
+    Host().log = [&](std::string_view text) { log += text; };
+    EXPECT_FALSE(CPDFDevice(&settings).Open(folder.Name("none/a.pdf"), settings.GetOpenOptions()));
+    Host().log = nullptr;
+    EXPECT_EQ(log, "A file is not written: bad path: " + folder.Path("none/a.pdf"));
 }
 
 TEST(PdfError, AMessageThatIsTooLongEndsWithAWholeLetter) {
