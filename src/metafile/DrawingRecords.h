@@ -62,7 +62,10 @@ class TMRText : public RecordKind<TMRText> {
     std::unique_ptr<TMetafileRecord> CloneRecord() const override;
 
     CRect GetBBox() const override { return box; }
-    void  SubstituteText(const CString& from, const CString& to) override; // if its whole text is `from`
+
+    // If its whole text is `from`. The new one starts where that did, however it was aligned; an empty one
+    // brings that back, and a blank leaves nothing to be seen.
+    void SubstituteText(const CString& from, const CString& to) override;
 
     bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
@@ -84,7 +87,9 @@ class TMRBitmap : public RecordKind<TMRBitmap> {
 
     CRect GetBBox() const override { return rect; }
 
-    // A copy of it, undistorted and centred in the rectangle that the record had when it was made or read
+    // A copy of it, stretched as the first picture was and centred in the rectangle that the record had when
+    // it was made or read. So a place holder needs the proportions of its rectangle: others distort what
+    // comes.
     void SubstituteBitmap(const CLtBitmap*) override;
 
     bool SetProperties(IClassProperty*) override;

@@ -62,6 +62,9 @@ public:
 
     void FillMap(CColourMapper* mapper) const { root.FillMap(mapper); }
     void RemapColours(ColourRemapper remap, void* context) { root.RemapColours(remap, context); }
+
+    // In the place of every picture, each stretched as the one before was: see TMRBitmap. For texts, ask
+    // GetRecords().
     void SubstituteBitmap(const CLtBitmap* bitmap) { root.SubstituteBitmap(bitmap); }
     void GetFonts(std::vector<LOGFONTW>*) const {}
 

@@ -299,7 +299,7 @@ public:
     RcError::Type GetError() const { return error; }
 
     virtual bool            AbortDraw() const { return abortDraw.load(std::memory_order_relaxed); }
-    virtual void            Abort() const { SetAbortDraw(true); } // until it is taken back
+    virtual void            Abort() const { SetAbortDraw(true); } // until SetAbortDraw(false) or Reset
     virtual void            SetAbortDraw(bool) const;
     const std::atomic<int>* GetAbortDraw() const { return &abortDraw; }
 
