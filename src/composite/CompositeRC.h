@@ -151,6 +151,7 @@ protected:
     bool         IsTransparentBrush() const;
     bool         IsTransparentPen() const;
     virtual bool IsPenBetterAsBitmap() const; // than as polygons
+    virtual bool IsPenAPicture() const;       // whatever its paint
     bool         CanDeviceSetBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
     bool         CanDeviceSetTextBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
 

@@ -54,6 +54,8 @@ bool CCompositeRC::IsUntexturedStroke() const {
     return LineStyle()->IsKindOf(CLineStyleStroke::GetThisClass()) && !IsPaintedIntoBitmap(*LineStyle());
 }
 
+bool CCompositeRC::IsPenAPicture() const { return IsPaintedIntoBitmap(*LineStyle()); }
+
 bool CCompositeRC::IsPenBetterAsBitmap() const {
     const Transparency ability = GetDeviceTransparency();
     return IsValidPen() && IsTransparentPen() && !IsUntexturedStroke() &&
@@ -199,7 +201,7 @@ void CCompositeRC::StrokePolyPolyLine(const T2DArrayPoint& points, const CArray<
     if (!HasFeatheredClip() && !IsMeshApplied() &&
         CanDeviceSetBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen()))
         DrawNatively({points, counts, closed}, CGDIBrush::GetNull(), CurrentPen());
-    else if (IsPaintedIntoBitmap(*LineStyle()) ||
+    else if (IsPenAPicture() ||
              IsFlattened(*CurrentPen(), false)) // each link of a chain would have the page drawn again
         StrokeAsTransparent({points, counts, closed});
     else

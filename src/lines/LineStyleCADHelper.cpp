@@ -37,10 +37,15 @@ const Dash* FindDash(const std::vector<Dash>& dashes, double period, double posi
     return nearest;
 }
 
+// Of the curve that the path stands for
 double GetLength(std::span<const CPoint> path) {
     double length = 0;
-    for (size_t i = 1; i < path.size(); ++i)
-        length += Step::Between(path[i - 1], path[i]).Length();
+    Step   before;
+    for (size_t i = 1; i < path.size(); ++i) {
+        const Step edge = Step::Between(path[i - 1], path[i]);
+        length += edge.Length() + GetArcBeyond(before, edge);
+        before = edge;
+    }
     return length;
 }
 

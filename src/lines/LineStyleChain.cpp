@@ -80,17 +80,6 @@ private:
         }
     }
 
-    static bool IsSmooth(Step one, Step next) {
-        return one.Dot(next) > std::cos(0.5) * one.Length() * next.Length();
-    }
-
-    // How much longer the curve is that these stretches stand for, over half of each: so a line has as many
-    // objects at every zoom. Sharper turns are corners.
-    static double GetArcBeyond(Step one, Step next) {
-        const double cosine = one.Dot(next) / (one.Length() * next.Length());
-        return IsSmooth(one, next) ? (one.Length() + next.Length()) * (1 - cosine) / 24 : 0;
-    }
-
     void PlaceDabs(CPoint from, Step along, Step unit) {
         const Step    left = -unit.Inward() * (factor * chain.GetOffset());
         const TCAngle direction =

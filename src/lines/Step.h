@@ -38,6 +38,20 @@ private:
     }
 };
 
+// Two stretches of a curve, and no corner?
+inline bool IsSmooth(Step one, Step next) {
+    return one.Dot(next) > std::cos(0.5) * one.Length() * next.Length();
+}
+
+// How much longer the curve is that these stretches stand for, over half of each. With it a line has as many
+// dashes, labels and objects at every zoom.
+inline double GetArcBeyond(Step one, Step next) {
+    const double lengths = one.Length() * next.Length();
+    return lengths > 0 && IsSmooth(one, next)
+               ? (one.Length() + next.Length()) * (1 - one.Dot(next) / lengths) / 24
+               : 0;
+}
+
 // Its distance from the origin
 inline double GetFurthestCorner(const CRect& box) {
     return std::hypot(std::max(-double(box.left), double(box.right)),

@@ -6,6 +6,7 @@
 #include "platform/gdi/DeviceContext.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
+#include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/movies/ExportSteps.h"
 #include "src/render/DrawingSessions.h"
@@ -172,6 +173,9 @@ bool CSWFRC::IsPenBetterAsBitmap() const {
     return !plain && CMotionRC::IsPenBetterAsBitmap();
 }
 
+// A movie can number 65,535 shapes, of which each object of a chain would be one or more.
+bool CSWFRC::IsPenAPicture() const { return IsLaidByPoints(*LineStyle()) || CMotionRC::IsPenAPicture(); }
+
 const CGDIBrush* CSWFRC::GetBrushForDevice(const CGDIBrush* brush) { return FoldOpacity(brush, foldedBrush); }
 const CGDIPen*   CSWFRC::GetPenForDevice(const CGDIPen* pen) { return FoldOpacity(pen, foldedPen); }
 
@@ -193,7 +197,7 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
             DoPolyCurve(curve);
         };
         IsDrawFirstPen() ? (line(), fill()) : (fill(), line());
-    } else if ((style.IsStroke() || style.HasValidPressureProfile()) && !curve.IsEmpty())
+    } else if (style.IsStroke() || style.HasValidPressureProfile() || IsLaidByPoints(style))
         DrawAsAlpha(curve);
     else
         CMotionRC::DoPolyCurve(curve);

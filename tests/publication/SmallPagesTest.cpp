@@ -848,6 +848,20 @@ void DrawTranslucentLinesThatCross(CRenderContext& page) {
     page.PolyPolyline(lines, each);
 }
 
+// With the length of this curve its pattern nearly begins anew.
+void DrawLetteredPie(CRenderContext& page) {
+    const CPenSession pen(&page, CFillSolid::GetStockBlack(), MakeLine("lettered CAD", 9'000).get());
+    page.Ellipse(CRect(31'000, 78'000, 104'000, 173'000), 3'000, 27'000);
+}
+
+void DrawChainOfCountlessObjects(CRenderContext& page) {
+    const auto mesh = MakeWarp(false);
+    mesh->SetWarpLine(true);
+    const CMeshSession warped(&page, mesh.get());
+    const CPenSession  pen(&page, CFillSolid::GetStockBlack(), MakeLine("chain", 5).get());
+    page.Rectangle(middle);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -965,7 +979,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawWordWithItsLineBehind},
                          {"tree-pdf", DrawWordWithItsLineBehind},
                          {"own", DrawTranslucentLinesThatCross},
-                         {"tree-pdf", DrawTranslucentLinesThatCross}};
+                         {"tree-pdf", DrawTranslucentLinesThatCross},
+                         {"emf", DrawLetteredPie},
+                         {"movie", DrawChainOfCountlessObjects}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
