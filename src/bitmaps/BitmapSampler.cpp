@@ -21,9 +21,9 @@ void CBitmapSampler::SetTransformInfo(const T2DDblRect& rect, const T2DLtGeneral
                                       const CRect& area) {
     if (!settings.target || !InGrid(0, 0))
         return;
-    settings.area = area.IsRectEmpty() ? settings.target->GetClipRect() : area;
-    settings.placement =
-        SamplePlacement::Fit(settings.source->Width(), settings.source->Height(), rect, transform);
+    settings.area      = area.IsRectEmpty() ? settings.target->GetClipRect() : area;
+    settings.rect      = rect;
+    settings.transform = transform;
 }
 
 void CBitmapSampler::SetTransparencyAttributes(const CTransparencyAttributes* attributes) {
@@ -71,15 +71,18 @@ PictureSampler CBitmapSampler::MakeSampler() const {
     const CRect whole = settings.isBand ? settings.target->GetClipRect() : settings.area;
     options.resized   = whole.Width() != source.width || whole.Height() != source.height;
 
+    const auto placement =
+        SamplePlacement::Fit(source.width, source.height, settings.rect, settings.transform, filter);
+
     // Only the smooth sampling of 32-bit colours can be told to leave alpha aside.
     if (!settings.transparency && options.smooth && options.resized && !options.keyColour &&
         (source.layout == Layout::Rgb32 || source.layout == Layout::Bgr32))
         source.alphaCounts = false;
     // With boxes, colours of 24 bits are smoothed only where they are reduced.
     if (filter == FilterType::Box && settings.source->GetBitsPerPixel() == 24 &&
-        std::hypot(settings.placement.uPerColumn, settings.placement.vPerColumn) < 1.5)
+        std::hypot(placement.uPerColumn, placement.vPerColumn) < 1.5)
         options.smooth = false;
-    return PictureSampler(source, settings.placement, options);
+    return PictureSampler(source, placement, options);
 }
 
 void CBitmapSampler::Sample() {

@@ -51,7 +51,8 @@ private:
         const CBitmap*             source          = nullptr;
         const CGDIColourTransform* colourTransform = nullptr;
         CRect                      area;
-        SamplePlacement            placement;
+        T2DDblRect                 rect;
+        T2DLtGeneral               transform;
         SampleOptions              options;
         bool                       transparency = true;
         bool                       isBand       = false;

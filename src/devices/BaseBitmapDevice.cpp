@@ -195,10 +195,17 @@ bool CBaseBitmapDevice::PreparePaper(Content& content) const {
                          SpanFormat::Opacity, content.area);
 }
 
-FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const CRect& logicalBox) const {
-    // The widest filter is for pictures that are merely scaled.
+// The widest filter is for pictures that are merely scaled.
+FilterType CBaseBitmapDevice::GetFilterUnder(const T2DLtGeneral& transform) const {
     const bool tooWide = own.filter == FilterType::Lanczos3 && (state.clipAreas || !IsUpright(transform));
+    return tooWide ? FilterType::Box : own.filter;
+}
 
+FillDrawing CBaseBitmapDevice::DescribeTransparency(const T2DLtGeneral& transform) const {
+    return {.transform = transform, .filter = GetFilterUnder(transform)};
+}
+
+FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const CRect& logicalBox) const {
     const auto* colours = state.colourAttributes;
     const auto* keys    = state.transparencyAttributes;
     return {.transform              = transform,
@@ -208,7 +215,7 @@ FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const
             .colourAttributes       = colours && colours->IsSet() ? colours : nullptr,
             .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
             .smooth                 = state.smoothDraw,
-            .filter                 = tooWide ? FilterType::Box : own.filter,
+            .filter                 = GetFilterUnder(transform),
             .realBBox               = state.currentTransform.GetScale().ApplyToMaxRect(logicalBox)};
 }
 
@@ -260,8 +267,8 @@ bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
     }
 
     return rule.transparency != TransparencyKind::Map ||
-           PrepareSource(content.transparency, *state.transparency, {.transform = state.currentTransform},
-                         SpanFormat::Opacity, content.area);
+           PrepareSource(content.transparency, *state.transparency,
+                         DescribeTransparency(state.currentTransform), SpanFormat::Opacity, content.area);
 }
 
 } // namespace TovixGDI

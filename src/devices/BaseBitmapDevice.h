@@ -95,7 +95,7 @@ public:
     }
     double     SetIntensityGamma(double) override;
     FilterType SetResampleFilter(FilterType filter) { return std::exchange(own.filter, filter); }
-    FilterType GetResampleFilter() const { return own.filter; }
+    FilterType GetResampleFilter() const override { return own.filter; }
 
     void  SetDeviceClipRect(const CRect&) override;
     void  SetFrameClipRect(const CRect& rect) override { state.frameClipRect = rect; }
@@ -131,8 +131,10 @@ protected:
     DWORD                      GetPlainColour() const { return own.colour; }     // as a pixel
 
     FillDrawing DescribeFill(const T2DLtGeneral&, const CRect& logicalBox) const;
+    FillDrawing DescribeTransparency(const T2DLtGeneral&) const;
 
 private:
+    FilterType            GetFilterUnder(const T2DLtGeneral&) const;
     Kernel::CPtr<CBitmap> CreateMap(SpanFormat, bool withPlane) const;
     bool                  PaintMap(Kernel::CPtr<CBitmap>& map, const CFill*, const FillDrawing&, SpanFormat);
 

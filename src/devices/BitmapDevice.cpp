@@ -48,11 +48,12 @@ Plane PlaceMask(const CBitmap& mask, const T2DLtGeneral& toDevice, const CRect& 
     const TovixPixels::View given = mask.GetView();
     const TovixPixels::View levels{TovixPixels::Layout::Grey8, used.Width(), used.Height(),
                                    given.Row(used.top) + used.left, given.pitch};
-    const PictureSampler    sampler(levels,
-                                 fits ? SamplePlacement{.u = 0.5 - origin.x, .v = 0.5 - origin.y}
-                                         : SamplePlacement::Fit(levels.width, levels.height, box, toDevice),
-                                    {.filter = FilterType::Box});
-    const Plane             placed(area);
+    constexpr FilterType    averaging = FilterType::Box;
+    const SamplePlacement   placement =
+        fits ? SamplePlacement{.u = 0.5 - origin.x, .v = 0.5 - origin.y}
+               : SamplePlacement::Fit(levels.width, levels.height, box, toDevice, averaging);
+    const PictureSampler sampler(levels, placement, {.filter = averaging});
+    const Plane          placed(area);
     for (int y = area.top; y < area.bottom; ++y)
         sampler.Sample(area.left, y, area.Width(), placed.view, 0, y - area.top);
     return placed;

@@ -85,9 +85,8 @@ public:
     T2DLtGeneral GetRasterTransform() const override { return GetCurrentTransform(); }
     void         SetRasterDpi(int) override;
 
-    // Any but Nearest averages what is reduced: pictures and picture fills, but not transparencies. The outer
-    // pixels of a picture stay on its edges, which stretches it by a pixel, but for Lanczos3 and in tiles.
-    // Answers the previous one.
+    // Any but Nearest averages what is reduced: pictures, and those in fills and transparencies. Answers the
+    // previous one.
     FilterType SetResampleFilter(FilterType);
 
     // Thin lines of played metafiles are a pixel wide; as on the output, where the bitmap is a part of a page

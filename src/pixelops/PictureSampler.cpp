@@ -148,8 +148,7 @@ PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where
     const bool apart = IsPalette(source.layout) || source.layout == Layout::Cmyk32A8 || source.alpha;
     if (IsPalette(source.layout))
         MakePaletteColours();
-    const double step = std::max(std::hypot(placement.uPerColumn, placement.vPerColumn),
-                                 std::hypot(placement.uPerRow, placement.vPerRow));
+    const double step = placement.GetLongestStep();
     // The mean of a box lies on whole pixels of the source, which would give a turned picture stairs.
     const bool turned = placement.uPerRow != 0 || placement.vPerColumn != 0;
     const bool both   = options.smooth && turned && RoundHalfUp(step) > 1;
@@ -194,8 +193,10 @@ void PictureSampler::MakePaletteColours() {
 void PictureSampler::ResampleToPlacedSize() {
     SamplePlacement& at          = placement;
     const double     determinant = std::abs(at.uPerColumn * at.vPerRow - at.uPerRow * at.vPerColumn);
-    const double width  = std::round(source.width * std::hypot(at.vPerRow, at.vPerColumn) / determinant) + 1;
-    const double height = std::round(source.height * std::hypot(at.uPerRow, at.uPerColumn) / determinant) + 1;
+    const double     width =
+        std::max(std::round(source.width * std::hypot(at.vPerRow, at.vPerColumn) / determinant), 1.);
+    const double height =
+        std::max(std::round(source.height * std::hypot(at.uPerRow, at.uPerColumn) / determinant), 1.);
 
     options.smooth = true;
     if (!(width * height <= std::max(mostResampledPixels, double(source.width) * source.height)))

@@ -16,8 +16,12 @@ struct SamplePlacement {
     double uPerRow = 0, vPerRow = 1;
 
     // The source stretched over a rectangle that the transform takes into target pixels, so that the first
-    // and last pixels of each edge meet those of the source
-    static SamplePlacement Fit(int sourceWidth, int sourceHeight, const T2DDblRect&, const T2DLtGeneral&);
+    // and last pixels of each edge meet those of the source. Where the filter averages, each stands for what
+    // it covers instead.
+    static SamplePlacement Fit(int sourceWidth, int sourceHeight, const T2DDblRect&, const T2DLtGeneral&,
+                               FilterType = FilterType::Nearest);
+
+    double GetLongestStep() const; // from one target pixel to the next
 };
 
 struct SampleOptions {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/raster/Texture.h"
+#include "src/pixelops/FilterType.h"
 #include "src/render/DeviceState.h"
 
 namespace TovixGDI {
@@ -87,6 +88,9 @@ public:
     bool              GetSmoothDraw() const { return state.smoothDraw; }
     TextQuality::Type GetTextQuality() const { return state.textQuality; }
     DWORD             GetRCFlags() const { return state.flags; }
+
+    // For pictures that are reduced on their way into a bitmap for the device
+    virtual FilterType GetResampleFilter() const { return FilterType::Triangle; }
 
     // Clip rectangles, in device pixels
     virtual void SetDeviceClipRect(const CRect&);

@@ -108,6 +108,7 @@ FillDrawing DescribeFill(const CDevice& device, const CRect& rect, const CRect& 
     return {.transform              = {CRect(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels)), rect},
             .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
             .smooth                 = device.GetSmoothDraw(),
+            .filter                 = device.GetResampleFilter(),
             .realBBox               = toPixels.GetScale().ApplyToMaxRect(shapeBox)};
 }
 
@@ -115,11 +116,13 @@ FillDrawing DescribeFill(const CDevice& device, const CRect& rect, const CRect& 
 Kernel::CPtr<CBitmap> Paint(const CFill* fill, const CFill* transparency, const FillDrawing& drawing,
                             SpanFormat format, CSize size) {
     const CRect area(CPoint(), size);
-    const auto  colours   = IsPainted(fill) ? fill->Prepare(drawing, format, area) : MakeBlankSource();
-    const auto  opacities = IsPainted(transparency)
-                                ? transparency->Prepare({drawing.transform}, SpanFormat::Opacity, area)
-                                : nullptr;
-    const auto  map       = CreateSpanMap(format, size, true);
+    const auto  colours = IsPainted(fill) ? fill->Prepare(drawing, format, area) : MakeBlankSource();
+    const auto  opacities =
+        IsPainted(transparency)
+             ? transparency->Prepare({.transform = drawing.transform, .filter = drawing.filter},
+                                     SpanFormat::Opacity, area)
+             : nullptr;
+    const auto map = CreateSpanMap(format, size, true);
     if (!map || !colours || (IsPainted(transparency) && !opacities))
         return nullptr;
     const FadedSource faded(*colours, colours->IsBlank() || fill->HasAlphaChannel(drawing), opacities.get());

@@ -6,8 +6,10 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/DibSection.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/fills/FillSolid.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/meshes/WarpMesh.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/FilterParams.h"
 #include "src/fills/pictures/FrameParams.h"
 #include "tests/colour/Samples.h"
@@ -362,6 +364,34 @@ TEST(BitmapRC, AWarpTakesFillsAndLineWidthsAlongIfItIsToldTo) {
         EXPECT_EQ(canvas.At(23, 30), along ? 0 : white);
         EXPECT_FALSE(canvas.HadError());
     }
+}
+
+// Of stripes that are finer than the page, a single pixel is black or white.
+TEST(BitmapRC, AWarpedPictureIsAveragedWhereItIsReduced) {
+    const auto stripes = Kernel::MakePtr<CLtBitmap>(CSize(400, 400), 24);
+    for (int i = 0; i < 400 * 400; i += 2)
+        std::fill_n(stripes->GetView().Row(i / 400) + i % 400 * 3, 3, 255);
+    CWarpMesh mesh; // which leaves all in its place
+    mesh.Create(1, 1, everything, true);
+    mesh.SetWarpFill(true);
+
+    CFillBitmap         fill;
+    CTransparencyBitmap transparency;
+    const CFillSolid    black(RGB(0, 0, 0));
+    for (CFillBitmap* const picture : {&fill, static_cast<CFillBitmap*>(&transparency)})
+        for (const bool tiled : {false, true}) {
+            picture->SetBitmapForFill(stripes);
+            if (tiled)
+                picture->SetDefaultControls(CRect(0, 0, 20, 20));
+            else
+                picture->SetControlsForNonTiling(everything);
+            Canvas canvas;
+            canvas.SetResampleFilter(FilterType::Triangle);
+            const CMeshSession warped(&canvas, &mesh);
+            picture == &fill ? Paint(canvas, everything, &fill, nullptr)
+                             : Paint(canvas, everything, &black, &transparency);
+            EXPECT_NEAR(canvas.At(20, 20) & 255, 127, 10) << (picture == &fill) << tiled;
+        }
 }
 
 TEST(BitmapRC, AWarpedFillIsRecolouredAndBrightenedAsAnyOther) {

@@ -21,9 +21,9 @@ using enum Layout;
 
 namespace {
 
-SamplePlacement Stretched(const View& source, double width, double height,
-                          const T2DLtGeneral& transform = {}) {
-    return SamplePlacement::Fit(source.width, source.height, {0, width, 0, height}, transform);
+SamplePlacement Stretched(const View& source, double width, double height, const T2DLtGeneral& transform = {},
+                          FilterType filter = FilterType::Nearest) {
+    return SamplePlacement::Fit(source.width, source.height, {0, width, 0, height}, transform, filter);
 }
 
 View Sampled(const View& source, const SamplePlacement& placement, const SampleOptions& options,
@@ -196,8 +196,8 @@ TEST(Sampler, FiltersTurnFineStripesIntoGrey) {
         stripes[i] = 0xFFFFFF;
     const View source = Picture(Rgb24, stripes, 40);
     for (const FilterType filter : {FilterType::Box, FilterType::Lanczos3}) {
-        const Words greys =
-            WordsOf(Sampled(source, Stretched(source, 50, 5), {.filter = filter}, Blank(Grey8, 50, 5)));
+        const Words greys = WordsOf(
+            Sampled(source, Stretched(source, 50, 5, {}, filter), {.filter = filter}, Blank(Grey8, 50, 5)));
         for (int x = 2; x < 48; ++x)
             EXPECT_NEAR(greys[100 + x], 128, 12);
     }
@@ -213,8 +213,8 @@ TEST(Sampler, ThinLinesOfReducedPicturesKeepTheirInk) {
                 std::fill_n(page.begin() + line * width, width, 0);
                 const View source = Converted(Picture(Rgb24, page, height), layout);
                 const View seen =
-                    Sampled(source, Stretched(source, width, reduced), {.filter = FilterType::Triangle},
-                            Blank(Grey8, width, int(reduced)));
+                    Sampled(source, Stretched(source, width, reduced, {}, FilterType::Triangle),
+                            {.filter = FilterType::Triangle}, Blank(Grey8, width, int(reduced)));
                 int ink = 0;
                 for (int y = 0; y < seen.height; ++y)
                     ink += 255 - seen.Row(y)[4];
@@ -233,7 +233,8 @@ TEST(Sampler, ATurnedPictureIsReducedWithoutStairs) {
         for (const FilterType filter : {FilterType::Box, FilterType::Triangle}) {
             const View source = Converted(Picture(Rgb24, halves, size), layout);
             const View seen   = Sampled(
-                  source, Stretched(source, reduced, reduced, T2DLtRotate(turn) + T2DLtTranslate(0, 30)),
+                  source,
+                  Stretched(source, reduced, reduced, T2DLtRotate(turn) + T2DLtTranslate(0, 30), filter),
                   {.smooth = true, .filter = filter}, Blank(Grey8, 150, 150));
             double worst = 0;
             for (int y = 40; y < 90; ++y)

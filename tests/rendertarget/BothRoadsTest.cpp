@@ -254,22 +254,32 @@ TEST(BothRoads, EveryFineLineOfAReducedTileIsAsDark) {
         }
 }
 
-// Without lost columns, and the same in each
-TEST(BothRoads, AReducedTileLiesWhereItBelongs) {
+// Neither moved nor stretched, without lost columns, and the same in every tile
+TEST(BothRoads, AReducedPictureLiesWhereItBelongs) {
     const auto picture = MakePhoto(400, 400, 24);
     for (int i = 0; i < 400 * 400; i += i % 7 ? 1 : 13) // fine grain
         picture->GetView().Row(i / 400)[i % 400 * 3 + 1] ^= 0x60;
-    CFillBitmap fill;
-    fill.SetBitmapForFill(picture);
-    for (const double drawn : {200., 100., 87.3, 40.}) // of 400 pixels
-        for (const bool mirrored : {false, true}) {
-            const double size = drawn * unitsPerPixel;
-            fill.SetControlsForTiling({size / 2, size / 2}, {size, size / 2}, {size / 2, 0});
-            fill.SetWantInvertedTiling(mirrored);
-            const CGDIBrush brush(&fill, nullptr);
-            const Pages     pages(Reducing(Filled(brush, all)));
-            pages.ExpectAlike(FormatA("reduced-%d-%d", int(drawn), mirrored), 8, 1);
+    const CFillSolid    blue(RGB(0, 0, 120));
+    CFillBitmap         fill;
+    CTransparencyBitmap transparency;
+    for (const double drawn : {200., 100., 87.3, 40.}) { // of 400 pixels
+        const double size = drawn * unitsPerPixel;
+        for (const int kind : {0, 1, 2, 3}) {
+            const CRect once(0, 0, RoundHalfUp(size), RoundHalfUp(size));
+            for (CFillBitmap* each : {&fill, static_cast<CFillBitmap*>(&transparency)}) {
+                each->SetBitmapForFill(picture);
+                each->SetWantInvertedTiling(kind == 2);
+                if (kind == 0)
+                    each->SetControlsForNonTiling(once);
+                else
+                    each->SetControlsForTiling({size / 2, size / 2}, {size, size / 2}, {size / 2, 0});
+            }
+            const CGDIBrush brush(kind == 3 ? static_cast<const CFill*>(&blue) : &fill,
+                                  kind == 3 ? &transparency : nullptr);
+            const Pages pages(Reducing(Filled(brush, kind == 0 ? once : all)));
+            pages.ExpectAlike(FormatA("reduced-%d-%d", int(drawn), kind), 10, 1);
         }
+    }
 }
 
 TEST(BothRoads, PaperShowsOnceInALineThatIsPainted) {

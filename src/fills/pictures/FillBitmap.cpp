@@ -223,7 +223,7 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
     if (format == SpanFormat::Cmyk && !inks && !adjustLater && !ChangesColours(rules)) {
         if (!tiling && !helper.smooth && !rules.transparencyAttributes &&
             helper.filter == FilterType::Nearest) {
-            const SamplePlacement at = helper.PlaceStretched(view);
+            const SamplePlacement at = helper.PlaceStretched(view, helper.filter);
             const T2DLtGeneral    toPicture(at.uPerColumn, at.uPerRow, at.u, at.vPerColumn, at.vPerRow, at.v);
             if (const auto own = ConvertEnlargedToInks(view, toPicture, area, rules.colourTransform);
                 !own.IsEmpty())

@@ -276,9 +276,11 @@ CSize CFillBitmapHelper::GetWholeSize(const View& picture) const {
     return part.IsRectEmpty() ? CSize(picture.width, picture.height) : whole;
 }
 
-SamplePlacement CFillBitmapHelper::PlaceStretched(const View& picture) const {
-    const CSize     size      = GetWholeSize(picture);
-    SamplePlacement placement = SamplePlacement::Fit(size.cx, size.cy, rectangle, transform);
+SamplePlacement CFillBitmapHelper::PlaceStretched(const View& picture, FilterType reducing) const {
+    // A part has no outer pixels that could meet the edges.
+    const FilterType how       = part.IsRectEmpty() ? reducing : FilterType::Lanczos3;
+    const CSize      size      = GetWholeSize(picture);
+    SamplePlacement  placement = SamplePlacement::Fit(size.cx, size.cy, rectangle, transform, how);
     placement.u -= part.left;
     placement.v -= part.top;
     return placement;
@@ -306,9 +308,9 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& pict
         if (keys->IsTransparencyIndexBased())
             options.keyIndex = keys->GetTransparencyIndex();
     }
-    return Faded(
-        std::make_unique<StretchedSource>(PictureSampler(picture, PlaceStretched(picture), options), format),
-        alpha, format);
+    return Faded(std::make_unique<StretchedSource>(
+                     PictureSampler(picture, PlaceStretched(picture, options.filter), options), format),
+                 alpha, format);
 }
 
 bool CFillBitmapHelper::FillTiled(CBitmap& map, const CBitmap& picture) const {

@@ -36,7 +36,7 @@ public:
     std::unique_ptr<SpanSource> PrepareTiled(const TovixPixels::View& picture, SpanFormat,
                                              const CRect&             area) const;
     std::unique_ptr<SpanSource> PrepareStretched(const TovixPixels::View& picture, SpanFormat) const;
-    SamplePlacement             PlaceStretched(const TovixPixels::View& picture) const;
+    SamplePlacement             PlaceStretched(const TovixPixels::View& picture, FilterType) const;
 
     // The same into the clip rectangle of a map
     bool FillTiled(CBitmap& map, const CBitmap& picture) const;

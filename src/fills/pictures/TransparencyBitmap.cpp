@@ -42,7 +42,8 @@ std::unique_ptr<SpanSource> CTransparencyBitmap::Prepare(const FillDrawing& draw
                                                          const CRect& area) const {
     if (!greys)
         return nullptr;
-    const CFillBitmapHelper helper = MakeHelper(drawing);
+    CFillBitmapHelper helper = MakeHelper(drawing);
+    helper.filter            = drawing.filter.value_or(GetFilterType());
     return IsTiling() ? helper.PrepareTiled(greys->GetView(), format, area)
                       : helper.PrepareStretched(greys->GetView(), format);
 }
