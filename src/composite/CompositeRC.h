@@ -206,7 +206,7 @@ private:
     using Making  = std::function<Kernel::CPtr<CBitmap>()>;
 
     const CGDIPen* GetPenToDraw() const;
-    bool           IsFlattenedInOne() const; // a polygon's line with its fill
+    bool           IsFlattenedInOne() const override;
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
     bool           PaintsInInks() const; // where the output takes both, what is inks already stays so

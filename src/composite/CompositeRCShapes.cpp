@@ -97,7 +97,8 @@ void CCompositeRC::DoPolyCurve(const T2DPolyCurve& curve) {
     if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CurrentBrush(), GetPenToDraw()) &&
         (!IsValidPen() || CanStroke(curve))) {
         DrawNatively(curve, CurrentBrush(), GetPenToDraw());
-    } else if (HasFeatheredClip() || HasEdge() || (IsTransparentBrush() && IsPenBetterAsBitmap())) {
+    } else if (HasFeatheredClip() || HasEdge() || IsFlattenedInOne() ||
+               (IsTransparentBrush() && IsPenBetterAsBitmap())) {
         DrawAsTransparent(curve);
     } else if (IsDrawFirstPen()) {
         StrokePolyCurve(curve);

@@ -184,6 +184,7 @@ public:
     virtual bool IsValidBrush() const;
     virtual bool IsValidEdge() const;
     virtual bool IsDrawFirstPen() const;
+    virtual bool IsFlattenedInOne() const { return false; } // a shape's line with its fill
 
     std::unique_ptr<CColour> MapColour(COLORREF) const; // through the current colour mapper
     virtual COLORREF         ApplyShadeAndReColour(COLORREF) const;

@@ -179,7 +179,7 @@ void CRenderContext::DrawTextShape(const TextRun& run) {
     const CGDIFont& font = *CurrentFont();
     if (IsValidPen() || IsValidEdge()) {
         const auto letters = GetTextCurves(run, font);
-        if (!IsDrawFirstPen() || !IsValidBrush())
+        if (!IsDrawFirstPen() || !IsValidBrush() || IsFlattenedInOne())
             return DrawOutline(*letters);
         { // behind all letters, or it would cover the one before
             const CBrushSession onlyLine(this, *CGDIBrush::GetNull());

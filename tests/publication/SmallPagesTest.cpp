@@ -862,6 +862,36 @@ void DrawChainOfCountlessObjects(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+// The edge is as wide as the letters, and fades them.
+void DrawSoftLettersOverABlendedLine(CRenderContext& page) {
+    CFillSolid gleam{CRGBColour(RGB(10, 117, 218))};
+    gleam.SetBlendMode(Fill::BlendMode(13));
+    const auto line = MakeLine("", 6'000);
+    line->SetDrawnBeforeFill(true);
+    const auto          ink = MakeInkStroke(10'000);
+    const CFontSession  font(&page, MakeFont(u"Liberation Sans", 51'000, true));
+    const CBrushSession brush(&page, RGB(44, 26, 24));
+    const CPenSession   pen(&page, &gleam, line.get());
+    const CEdgeSession  edge(&page, nullptr, ink.get());
+    page.TextOutW(CPoint(42'000, 113'500), u"Ago");
+}
+
+// Players can blend the line, but not the fill.
+void DrawBlendedRingWithASoftLine(CRenderContext& page) {
+    CFillSolid cloud{CRGBColour(RGB(239, 123, 151))}, veil{CRGBColour(RGB(160, 116, 12))};
+    cloud.SetBlendMode(Fill::BlendMode(8));
+    veil.SetBlendMode(Fill::BlendMode(2));
+    const CBrushSession brush(&page, &cloud, nullptr);
+    const CPenSession   pen(&page, &veil, MakeLine("feather", 12'000).get());
+    T2DPolyCurve        ring;
+    for (const double radius : {50'000., 20'000.}) {
+        T2DCurve oval;
+        oval.AppendEllipse(T2DDblSize(radius, radius), 0, 36000, middle.CenterPoint(), true);
+        ring.Add(oval);
+    }
+    page.PolyCurve(ring);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -981,7 +1011,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"own", DrawTranslucentLinesThatCross},
                          {"tree-pdf", DrawTranslucentLinesThatCross},
                          {"emf", DrawLetteredPie},
-                         {"movie", DrawChainOfCountlessObjects}};
+                         {"movie", DrawChainOfCountlessObjects},
+                         {"movie", DrawSoftLettersOverABlendedLine},
+                         {"movie", DrawBlendedRingWithASoftLine}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
