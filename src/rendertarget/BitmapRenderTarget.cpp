@@ -234,7 +234,7 @@ void BitmapRenderTarget::PopTransformStack() {
 
 void BitmapRenderTarget::AddBlendTexture(SpanPaint& paint, const T2DLtGeneral& transform,
                                          const CRect& area) const {
-    if (!InBlendTexture() || paint.IsEmpty())
+    if (!InBlendTexture() || paint.IsEmpty() || erases)
         return;
     const RenderTargetBlendTextureOptions& texture = GetCurrentBlendTexture();
     const CFill* const                     fill    = texture.fill.get();

@@ -392,6 +392,7 @@ private:
     CStringArray           warnings;
     bool                   allowSubsampled = true;
     const CDrawMode*       drawMode        = nullptr;
+    bool                   erases          = false; // this drawing call; no texture holds it back
     RenderTargetRasterizer mainRenderer, groupRenderer;
 
     std::unique_ptr<Texture::CTextureBase> texturer;

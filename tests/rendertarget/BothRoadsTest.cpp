@@ -300,6 +300,31 @@ TEST(BothRoads, PaperShowsOnceInALineThatIsPainted) {
         .ExpectAlike("paper", 3, 0.5);
 }
 
+// The texture is of the paper, not of what takes ink off it.
+TEST(BothRoads, ATextureHoldsNoEraserBack) {
+    const auto half = MakePtr<CFillSolid>(RGB(128, 128, 128));
+    CFillSolid eraser(RGB(0, 0, 0));
+    eraser.SetBlendMode(Fill::Erase);
+    const CGDIBrush blue(RGB(0, 0, 200)), rubber(&eraser, nullptr);
+    Pages({[&](CRenderContext& page) {
+               page.PushBlendBackground({});
+               Filled(blue, all).onContext(page);
+               page.PushPaperTexture(half.get(), 0);
+               Filled(rubber).onContext(page);
+               page.PopPaperTexture();
+               page.PopBlendBackground(false);
+           },
+           [&](IRenderTarget& page) {
+               page.PushTransparencyGroup(all, {});
+               Filled(blue, all).onTarget(page);
+               page.PushBlendTexture({half});
+               Filled(rubber).onTarget(page);
+               page.PopBlendTexture();
+               page.PopTransparencyGroup();
+           }})
+        .ExpectAlike("eraser", 3, 0.5);
+}
+
 // Without a view transform a unit is a pixel.
 struct PixelPages {
     CBitmapRC context;
