@@ -88,7 +88,7 @@ void CRenderContext::DoDrawTiledBorder(const IPictureTube& tube, const CRect& re
 
     // With a clear rim, for that is what goes on where a warp cuts the picture to a larger shape. It is as
     // wide as the boxes by which a recorded border is made smaller; but a rough edge has to reach the border.
-    const int rim  = IsValidEdge() ? 1 : 4;
+    const int rim  = IsValidEdge() ? 2 : 4;
     CRect     area = toPixels.ApplyToMaxRect(shape.rect);
     area.InflateRect(rim, rim);
     if (const auto visible = DrawingLineRendererRC(this).GetVisibleArea()) {

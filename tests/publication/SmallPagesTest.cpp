@@ -892,6 +892,21 @@ void DrawBlendedRingWithASoftLine(CRenderContext& page) {
     page.PolyCurve(ring);
 }
 
+void DrawBorderWithAnEdgeUnderTwoWarps(CRenderContext& page) {
+    const auto outer = MakePtr<CWarpMesh>(), inner = MakePtr<CWarpMesh>();
+    outer->SetSrcBBox(CRect(-15'000, -15'000, 215'000, 215'000));
+    outer->SetFromT2DEnvelopeStyle(1);
+    outer->SetWarpFill(false);
+    inner->SetSrcBBox(CRect(69'000, 52'000, 183'000, 180'000));
+    inner->SetFromT2DEnvelopeStyle(4);
+    inner->SetWarpFill(true);
+    const CMeshSession one(&page, outer.get()), two(&page, inner.get());
+    const auto         ink = MakeInkStroke(10'000);
+    const CEdgeSession rough(&page, nullptr, ink.get());
+    page.DrawTiledBorder(GetMoulding(), CRect(84'000, 67'000, 168'000, 165'000), sheet::Moulding::sides, 24'000,
+                         nullptr, 15);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -1013,7 +1028,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"emf", DrawLetteredPie},
                          {"movie", DrawChainOfCountlessObjects},
                          {"movie", DrawSoftLettersOverABlendedLine},
-                         {"movie", DrawBlendedRingWithASoftLine}};
+                         {"movie", DrawBlendedRingWithASoftLine},
+                         {"target", DrawBorderWithAnEdgeUnderTwoWarps}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
