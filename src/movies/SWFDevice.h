@@ -96,10 +96,11 @@ private:
     Shapes TakeShapes();
 
     bool DrawAsBitmap(const auto&... shape);
-    void WriteCurves(T2DPolyCurve onDevice, int fillMode);
+    bool WriteCurves(T2DPolyCurve onDevice, int fillMode); // false: see WriteByRule
     void WriteShape(const T2DPolyPolygon& twips, bool closed);
     void WriteCurve(const T2DCurve& twips);
-    void WriteByRule(const T2DPolyPolygon& twips, int fillMode, const auto& writeAsItIs);
+    // False: its overlaps are too many to be united, and nothing is written.
+    bool WriteByRule(const T2DPolyPolygon& twips, int fillMode, const auto& writeAsItIs);
     void WriteFill(const CRect& bounds);
     void WriteGradient(const CFill& placed, const CRect& bounds, const auto& colourOfStop);
     void WriteFillBitmap(const CRect& bounds);

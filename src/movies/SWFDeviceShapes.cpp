@@ -63,11 +63,12 @@ double GetArea(const T2DPolyPolygon& rings) {
     return std::abs(twice / 2);
 }
 
-// What the rings cover by the winding rule, where movies, which fill even-odd, might show something else.
-// Rings that wind once and the same way round all that they cover have just the area of their union.
-std::optional<T2DPolyPolygon> UniteOverlaps(const T2DPolyPolygon& rings) {
+// Changes the rings to what they cover by the winding rule, where movies, which fill even-odd, might show
+// something else. Rings that wind once and the same way round all that they cover have just the area of their
+// union. Nothing: there is too much to unite.
+std::optional<bool> UniteOverlaps(T2DPolyPolygon& rings) {
     if (rings.points.size() <= 3)
-        return {};
+        return false;
     TovixDC::Region region{{}, T2DFill::Winding};
     rings.ForEachPolygon(
         [&](std::span<const CPoint> ring) { region.path.Add(TovixDC::MakeFigure(ring, true)); });
@@ -79,14 +80,18 @@ std::optional<T2DPolyPolygon> UniteOverlaps(const T2DPolyPolygon& rings) {
         if (rings.points.size() > mostPoints ||
             !T2DShapeMan::Intersect(rings, T2DFill::Winding, everywhere, T2DFill::EvenOdd, &united))
             return {};
-        return united;
+        rings = std::move(united);
+        return true;
     }
     for (const T2DDblCurve& ring : curves->curves) {
         for (const T2DDblPoint point : ring.points)
             united.points.push_back(point.Round());
         united.counts.push_back(int(ring.points.size()));
     }
-    return std::abs(GetArea(united) - GetArea(rings)) < 1 ? std::nullopt : std::optional(std::move(united));
+    if (std::abs(GetArea(united) - GetArea(rings)) < 1)
+        return false;
+    rings = std::move(united);
+    return true;
 }
 
 // Players show nothing of a line without a length. Of one that is a twip long they show the dot that its
@@ -158,18 +163,25 @@ void CSWFDevice::PlaceNewShape() {
     AddEntry(own.writer->AddShape(), false, blend);
 }
 
-void CSWFDevice::WriteByRule(const T2DPolyPolygon& twips, int fillMode, const auto& writeAsItIs) {
-    const auto united = fillMode == ALTERNATE || GetBrush().IsNone() ? std::nullopt : UniteOverlaps(twips);
-    if (!united)
-        return writeAsItIs();
+bool CSWFDevice::WriteByRule(const T2DPolyPolygon& twips, int fillMode, const auto& writeAsItIs) {
+    T2DPolyPolygon united  = twips;
+    const auto     changed = fillMode == ALTERNATE || GetBrush().IsNone() ? std::optional(false)
+                                                                         : UniteOverlaps(united);
+    if (!changed && !own.masking)
+        return false;
+    if (!changed.value_or(false)) {
+        writeAsItIs();
+        return true;
+    }
     const CGDIBrush* const brush = object.brush;
     const CGDIPen* const   pen   = object.pen;
     SetBrushAndPen(brush, nullptr);
-    WriteShape(*united, true);
+    WriteShape(united, true);
     SetBrushAndPen(nullptr, pen);
     if (!own.masking && !GetPen().IsNone())
         writeAsItIs();
     SetBrushAndPen(brush, pen);
+    return true;
 }
 
 bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) {
@@ -193,9 +205,10 @@ bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
         });
         return DrawAsBitmap(lines);
     }
-    shape.Transform(GetCurrentTransform() + own.toTwips);
-    WriteByRule(shape, GetPolyFillMode(), [&] { WriteShape(shape, closed); });
-    return true;
+    T2DPolyPolygon twips = shape;
+    twips.Transform(GetCurrentTransform() + own.toTwips);
+    return WriteByRule(twips, GetPolyFillMode(), [&] { WriteShape(twips, closed); }) ||
+           DrawAsBitmap(shape.points, shape.counts);
 }
 
 bool CSWFDevice::PolyCurve(const T2DPolyCurve& curves) {
@@ -206,20 +219,20 @@ bool CSWFDevice::PolyCurve(const T2DPolyCurve& curves) {
         return DrawAsBitmap(curves);
     T2DPolyCurve onDevice = curves;
     onDevice.Transform(GetCurrentTransform());
-    WriteCurves(std::move(onDevice), GetPolyFillMode());
-    return true;
+    return WriteCurves(std::move(onDevice), GetPolyFillMode()) || DrawAsBitmap(curves);
 }
 
 // One curve stays a curve; several become straight edges.
-void CSWFDevice::WriteCurves(T2DPolyCurve curves, int fillMode) {
+bool CSWFDevice::WriteCurves(T2DPolyCurve curves, int fillMode) {
     const bool     single = curves.curves.size() == 1;
     T2DPolyPolygon flat;
     if (!single || fillMode != ALTERNATE)
         curves.ExpandAdaptive(&flat, unitsPerTwip);
     flat.Transform(own.toTwips);
     curves.Transform(own.toTwips);
-    WriteByRule(flat, fillMode,
-                [&] { single ? WriteCurve(curves.curves[0]) : WriteShape(flat, curves.IsClosed()); });
+    return WriteByRule(flat, fillMode, [&] {
+        single ? WriteCurve(curves.curves[0]) : WriteShape(flat, curves.IsClosed());
+    });
 }
 
 void CSWFDevice::WriteShape(const T2DPolyPolygon& twips, bool closed) {

@@ -907,6 +907,30 @@ void DrawBorderWithAnEdgeUnderTwoWarps(CRenderContext& page) {
                          nullptr, 15);
 }
 
+// The last one lies beside it.
+void DrawLettersThatLeaveAWarp(CRenderContext& page) {
+    const auto mesh = MakePtr<CWarpMesh>();
+    mesh->SetSrcBBox(CRect(7'000, 24'000, 98'000, 153'000));
+    mesh->SetFromT2DEnvelopeStyle(6);
+    mesh->SetWarpFill(true);
+    const CMeshSession warped(&page, mesh.get());
+    const CFontSession font(&page, MakeFont(u"Liberation Sans", 59'400, true));
+    const CPenSession  pen(&page, CFillSolid::GetStockBlack(), MakeInkStroke(8'000).get());
+    page.TextOutW(CPoint(22'000, 108'300), u"Ago");
+}
+
+void DrawLetterWithAVeryWideLineUnderAWarp(CRenderContext& page) {
+    const auto mesh = MakePtr<CWarpMesh>();
+    mesh->SetSrcBBox(CRect(41'000, 3'000, 153'000, 97'000));
+    mesh->SetFromT2DEnvelopeStyle(7);
+    mesh->SetWarpFill(true);
+    mesh->SetWarpLine(true);
+    const CMeshSession warped(&page, mesh.get());
+    const CFontSession font(&page, MakeFont(u"Liberation Sans", 38'400, true));
+    const CPenSession  pen(&page, blue, 40'000.0);
+    page.TextOutW(CPoint(56'000, 62'800), u"g");
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -1029,7 +1053,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawChainOfCountlessObjects},
                          {"movie", DrawSoftLettersOverABlendedLine},
                          {"movie", DrawBlendedRingWithASoftLine},
-                         {"target", DrawBorderWithAnEdgeUnderTwoWarps}};
+                         {"target", DrawBorderWithAnEdgeUnderTwoWarps},
+                         {"target", DrawLettersThatLeaveAWarp},
+                         {"movie", DrawLetterWithAVeryWideLineUnderAWarp}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
