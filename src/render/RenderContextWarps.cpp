@@ -28,11 +28,6 @@ namespace {
 bool IsPainted(const CFill* fill) { return fill && !fill->IsNone(); }
 bool Varies(const CFill* fill) { return IsPainted(fill) && !fill->IsSolid(); }
 
-// Edges count: the box of a level line has no area.
-bool Touch(const CRect& a, const CRect& b) {
-    return a.left <= b.right && b.left <= a.right && a.top <= b.bottom && b.top <= a.bottom;
-}
-
 // The picture of a fill that shows just that picture, upright over the box
 Kernel::CPtr<const CBitmap> GetPlainPicture(const CDevice& device, const CRect& box) {
     const auto* fill   = dynamic_cast<const CFillBitmap*>(device.GetFill());
@@ -295,9 +290,7 @@ void CRenderContext::BendPath(T2DArrayPoint* points, CArray<int>* counts, double
     if (!IsMeshApplied() || !TC_VERIFY(points))
         return;
     ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral& toMesh) {
-        T2DArrayPoint inMesh = *points;
-        inMesh.Transform(toMesh);
-        if (points->empty() || !Touch(inMesh.GetBBox(), mesh.GetSrcBBox())) {
+        if (!mesh.Reaches(*points, toMesh)) {
             points->clear();
             if (counts)
                 *counts = {0};

@@ -8,6 +8,10 @@ void WarpMeshDistortion::DistortFrom(const T2DLtGeneral& toOwnSpace, T2DPolyPoly
                                      double accuracy) const {
     if (!mesh)
         return;
+    if (!mesh->Reaches(polygons.points, toOwnSpace)) {
+        polygons.RemoveAll();
+        return;
+    }
     mesh->ApplyTo(&polygons.points, &polygons.counts, accuracy, toOwnSpace);
     T2DGeometry::Thin(&polygons.points, &polygons.counts, accuracy / 4);
 }

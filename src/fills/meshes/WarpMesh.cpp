@@ -119,6 +119,14 @@ void CWarpMesh::SetSrcBBox(const CRect& box, bool alsoCounterpart) const {
         counterpart->sourceBox = box;
 }
 
+bool CWarpMesh::Reaches(const T2DArrayPoint& shape, const T2DLtGeneral& toMesh) const {
+    T2DArrayPoint inMesh = shape;
+    inMesh.Transform(toMesh);
+    const CRect box = inMesh.GetBBox(); // that of a level line has no area
+    return !shape.empty() && box.left <= sourceBox.right && box.right >= sourceBox.left &&
+           box.top <= sourceBox.bottom && box.bottom >= sourceBox.top;
+}
+
 void CWarpMesh::TransformMeshNodes(const T2DMatrix3x3& matrix) {
     TransformNodes(matrix);
     if (counterpart)

@@ -57,6 +57,9 @@ public:
     CRect GetSrcBBox() const { return sourceBox; }
     void  SetSrcBBox(const CRect&, bool alsoCounterpart = true) const;
 
+    // Shapes that lie beside it are left out: they would be lines along its border.
+    bool Reaches(const T2DArrayPoint& shape, const T2DLtGeneral& toMesh) const;
+
     bool   IsFixedToRect() const override { return false; }
     double GetMaxSegmentLength() const override { return 25; }
 
