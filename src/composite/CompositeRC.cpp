@@ -200,6 +200,21 @@ void CCompositeRC::ProcessTextOut(CPoint origin, const CString& characters, cons
     const TextRun run{origin, characters, glyphs, advances, box, ansi};
     if (DrawTextNatively(run))
         return;
+    const CGDIFont& given = *CurrentFont();
+    if ((given.lfUnderline || given.lfStrikeOut) && IsValidBrush() && IsValidPen() && !IsDrawFirstPen()) {
+        // The bars lie on the lines of the letters.
+        CGDIFont letters    = given;
+        letters.lfUnderline = letters.lfStrikeOut = false;
+        {
+            const CFontSession font(this, letters);
+            ProcessTextOut(origin, characters, glyphs, advances, box, ansi);
+        }
+        const FillModeSession winding(*this, WINDING);
+        return InFineUnits(run, [&](const TextRun& fine) {
+            for (const T2DArrayPoint& bar : GetTextBars(fine, *CurrentFont()))
+                DoPolygon(bar);
+        });
+    }
     const bool inTwoForms = IsValidBrush() && IsValidPen() &&
                             (!CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull()) ||
                              !CanDeviceSetTextBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen()));

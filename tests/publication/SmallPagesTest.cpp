@@ -931,6 +931,21 @@ void DrawLetterWithAVeryWideLineUnderAWarp(CRenderContext& page) {
     page.TextOutW(CPoint(56'000, 62'800), u"g");
 }
 
+void DrawUnderlinedTranslucentWordWithADoubleLine(CRenderContext& page) {
+    const auto line = MakeLine("", 6'000);
+    line->SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
+    CGDIFont underlined    = MakeFont(u"Liberation Sans", 52'800, true);
+    underlined.lfUnderline = true;
+    const CFontSession font(&page, underlined);
+    CRGBColour          glass(blue);
+    glass.SetAlpha(140);
+    const CFillSolid    fill(glass);
+    const CFillSolid    light{CRGBColour(gold)};
+    const CBrushSession brush(&page, &fill, nullptr);
+    const CPenSession   pen(&page, &light, line.get());
+    page.TextOutW(CPoint(40'000, 140'000), u"Ago");
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -1055,7 +1070,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawBlendedRingWithASoftLine},
                          {"target", DrawBorderWithAnEdgeUnderTwoWarps},
                          {"target", DrawLettersThatLeaveAWarp},
-                         {"movie", DrawLetterWithAVeryWideLineUnderAWarp}};
+                         {"movie", DrawLetterWithAVeryWideLineUnderAWarp},
+                         {"pdf", DrawUnderlinedTranslucentWordWithADoubleLine}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
