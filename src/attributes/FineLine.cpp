@@ -1,5 +1,6 @@
 #include "src/attributes/FineLine.h"
 
+#include "src/lines/LineStyleCAD.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleHelper.h"
 
@@ -64,11 +65,13 @@ bool Bends(const T2DCurve& curve) {
 Kernel::CPtr<CGDIPen> InUnits(const CGDIPen& pen, const T2DLtGeneral& toUnits) {
     auto              scaled = pen.GetTransformed(toUnits, true);
     const CLineStyle& given  = *pen.GetLineStyle();
-    if (given.GetOffset() == 0 && !given.GetTaper())
+    if (given.GetOffset() == 0 && !given.GetTaper() && !given.IsKindOf(CLineStyleCAD::GetThisClass()))
         return scaled;
     const double                   scale = GetMeanScale(toUnits);
     const Kernel::CPtr<CLineStyle> style = scaled->GetLineStyle()->Clone();
     style->SetOffset(scale * given.GetOffset());
+    if (auto* const technical = dynamic_cast<CLineStyleCAD*>(style.get()))
+        technical->ChangeUnits(scale);
     if (auto taper = given.GetTaper()) {
         std::ranges::transform(*taper, taper->begin(), [=](double pull) { return scale * pull; });
         style->SetTaper(taper->data());

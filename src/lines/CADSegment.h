@@ -29,6 +29,7 @@ public:
     virtual bool IsSpace() const { return false; }
     virtual bool IsDash() const { return false; }
     virtual void SetWidth(double) {}
+    virtual void ChangeUnits(double) {} // for a path with so many for each unit
 
     // How far from its run it may draw, if beyond the line's width
     virtual double GetReach() const { return 0; }
@@ -120,6 +121,8 @@ class CLineStyleCADComplexSegment : public CLineStyleCADSegment {
 public:
     explicit CLineStyleCADComplexSegment(double angle = 0, double xOffset = 0, double yOffset = 0,
                                          double scale = 1, double length = 1);
+
+    void ChangeUnits(double perUnit) override { scale *= perUnit, xOffset *= perUnit, yOffset *= perUnit; }
 
     void Serialize(CArchive&) override;
     bool GetProperties(IClassProperty*) const override;

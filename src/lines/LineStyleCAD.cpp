@@ -76,6 +76,12 @@ void CLineStyleCAD::SetWidth(double value) {
         segment->SetWidth(value);
 }
 
+void CLineStyleCAD::ChangeUnits(double perUnit) {
+    scale *= perUnit;
+    for (const auto& segment : segments)
+        segment->ChangeUnits(perUnit);
+}
+
 void CLineStyleCAD::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
                              double resolution) const {
     CLineStyleCADHelper(*this, visitor, resolution).Generate(points, count, closed);

@@ -30,6 +30,7 @@ public:
     double GetScale() const { return scale; }
     void   SetScale(double value) { scale = value; }
     void   SetWidth(double) override;
+    void   ChangeUnits(double); // lays the pattern alike on a path with so many for each unit
 
     // Draws the dashes: this style's width, round caps, and nothing else of its attributes
     const CLineStyleSolid* GetWorkerLineStyle() const { return &worker; }

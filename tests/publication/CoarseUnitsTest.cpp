@@ -4,6 +4,7 @@
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
 
+#include "src/lines/LineStyleCAD.h"
 #include "src/lines/LineStyleCalligraphic.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/render/DrawingSessions.h"
@@ -374,6 +375,25 @@ TEST(CoarseUnits, WindowsMetafilesOfPagesInPixelsStayRound) {
 
 TEST(CoarseUnits, BentLinesKeepTheirWidthOnEveryRoad) {
     ExpectNoUnitsToShow<Bent>("threads|target|screen|own|pdf|tree-pdf|ps|tree-ps|wmf|emf", "bent-");
+}
+
+TEST(CoarseUnits, TechnicalLinesKeepTheirPattern) {
+    constexpr int points = Page::points;
+    const auto    draw   = [](int units) {
+        CBitmapRC page;
+        page.Create(CSize(points, points), CBitmapRC::Depth32, CRect(0, 0, points * units, points * units));
+        page.Clear(0xFFFFFFFF);
+        CLineStyleCAD line;
+        line.AddDash(1);
+        line.AddText(u"Gas", 0, 0, 0, 0.002 * units); // 20 pixels high
+        line.AddSpace(2);
+        line.SetScale(20. * units / CLineStyleCAD::patternUnit);
+        line.SetWidth(5 * units);
+        const CPenSession pen(&page, CFillSolid::GetStockBlack(), &line);
+        page.LineTo(20 * units, 30 * units, 180 * units, 170 * units);
+        return page.DetachBitmap();
+    };
+    EXPECT_LE(WrongPixels(*draw(1), *draw(1000)), 0.5);
 }
 
 TEST(CoarseUnits, TextKeepsItsStrokesOnEveryRoad) {
