@@ -213,7 +213,7 @@ public:
         if (part->CreateNoFill(pixels.Width(), pixels.Height(), whole->GetBitsPerPixel(),
                                whole->GetColourOrder(), whole->GetBitmapOrigin()) &&
             Kernel::CopyPixels(*part, *whole, &pixels))
-            parts[drawn] = {{part}, T2DLtGeneral(window, GetDeviceClipRect()).ApplyTo(pixels, false)};
+            parts[drawn] = {{part}, T2DLtGeneral(window, whole->GetClipRect()).ApplyTo(pixels, false)};
         kept += int64_t(pixels.Width()) * pixels.Height();
         if (kept > mostKept)
             Abort();

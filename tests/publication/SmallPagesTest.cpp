@@ -1081,6 +1081,22 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     }
 }
 
+// So many painted lines that their pictures are made ahead, all at once
+TEST(SmallPages, ManyVeilsStayInPlaceUnderAClipThatWasPushedBefore) {
+    struct Veils : Page {
+        void RenderOn(CRenderContext& context) override {
+            const CClipSession clip(&context, CClip(context.GetCurrentTransform().ApplyToMaxRect(middle)));
+            RenderPart(context, [](CRenderContext& page) {
+                const CBrushSession veil(&page, CGDIBrush(coral, 110));
+                const CPenSession   pen(&page, CFillSolid::GetStockBlack(), MakeLine("rope", 6'000).get());
+                for (int i = 0; i < 14; ++i)
+                    page.Ellipse(CRect(CPoint(45'000 + 5'000 * i, 45'000 + 5'000 * i), CSize(30'000, 30'000)));
+            });
+        }
+    } page;
+    Trial(MakeWays("pdf-mask").at(0), page).Expect("veils", "pdf-mask");
+}
+
 // Of a file played on paper, also where that is flattened under a veil: in thin lines they would run
 // together.
 TEST(PlayedFiles, FineDotsAreAsFarApartOnPaperAsOnAScreen) {
