@@ -12,6 +12,7 @@
 #include "src/render/DrawingSessions.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace TovixGDI {
 
@@ -192,8 +193,10 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
             DoPolyCurve(curve);
         };
         const auto line = [&] {
-            const CBrushSession noBrush(this, *CGDIBrush::GetNull());
-            const CEdgeSession  noEdge(this, *CGDIPen::GetNull());
+            const CBrushSession         noBrush(this, *CGDIBrush::GetNull());
+            std::optional<CEdgeSession> noEdge; // with one, holes run the other way round, and their pictures
+            if (!IsPenAPicture())
+                noEdge.emplace(this, *CGDIPen::GetNull());
             DoPolyCurve(curve);
         };
         IsDrawFirstPen() ? (line(), fill()) : (fill(), line());

@@ -877,19 +877,32 @@ void DrawSoftLettersOverABlendedLine(CRenderContext& page) {
 }
 
 // Players can blend the line, but not the fill.
+T2DPolyCurve MakeRing() {
+    T2DPolyCurve ring;
+    for (const double radius : {50'000., 20'000.}) {
+        T2DCurve oval;
+        oval.AppendEllipse(T2DDblSize(radius, radius), 0, 36000, middle.CenterPoint(), true);
+        ring.Add(oval);
+    }
+    return ring;
+}
+
 void DrawBlendedRingWithASoftLine(CRenderContext& page) {
     CFillSolid cloud{CRGBColour(RGB(239, 123, 151))}, veil{CRGBColour(RGB(160, 116, 12))};
     cloud.SetBlendMode(Fill::BlendMode(8));
     veil.SetBlendMode(Fill::BlendMode(2));
     const CBrushSession brush(&page, &cloud, nullptr);
     const CPenSession   pen(&page, &veil, MakeLine("feather", 12'000).get());
-    T2DPolyCurve        ring;
-    for (const double radius : {50'000., 20'000.}) {
-        T2DCurve oval;
-        oval.AppendEllipse(T2DDblSize(radius, radius), 0, 36000, middle.CenterPoint(), true);
-        ring.Add(oval);
-    }
-    page.PolyCurve(ring);
+    page.PolyCurve(MakeRing());
+}
+
+void DrawBlendedRingWithAChainAndAnEdge(CRenderContext& page) {
+    CFillSolid cloud{CRGBColour(coral)};
+    cloud.SetBlendMode(Fill::Lighten);
+    const CBrushSession brush(&page, &cloud, nullptr);
+    const CPenSession   pen(&page, CFillSolid::GetStockBlack(), MakeLine("chain", 40'000).get());
+    const CEdgeSession  edge(&page, CGDIPen(CFill::GetNull(), MakeInkStroke(10'000).get()));
+    page.PolyCurve(MakeRing());
 }
 
 void DrawBorderWithAnEdgeUnderTwoWarps(CRenderContext& page) {
@@ -1068,6 +1081,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawChainOfCountlessObjects},
                          {"movie", DrawSoftLettersOverABlendedLine},
                          {"movie", DrawBlendedRingWithASoftLine},
+                         {"movie", DrawBlendedRingWithAChainAndAnEdge},
                          {"target", DrawBorderWithAnEdgeUnderTwoWarps},
                          {"target", DrawLettersThatLeaveAWarp},
                          {"movie", DrawLetterWithAVeryWideLineUnderAWarp},
