@@ -100,11 +100,13 @@ int BitmapRenderTarget::Create(CSize size, Format::Type format, BitmapRenderBlen
     Kernel::CPtr<CBitmap> made;
     if (size.cx <= 0 || size.cy <= 0 || !CreateCompatibleBitmap(size, made, format))
         return NoBitmap;
-    FillPixels({made->GetView(), {}}, {{}, size}, {format == Format::Cmyka ? 0u : 0xFFFFFF, 0});
-    if (blend == BitmapRenderBlendFormat::Alpha)
+    // Where nobody keeps the alpha bytes in order, colours can ignore them. Inks cannot: they begin opaque.
+    const bool inks = format == Format::Cmyka, withAlpha = blend == BitmapRenderBlendFormat::Alpha;
+    FillPixels({made->GetView(), {}}, {{}, size}, {inks ? 0u : 0xFFFFFF, BYTE(inks && !withAlpha ? 255 : 0)});
+    if (withAlpha)
         NoteAlphaChange(made.get());
-    else if (format == Format::Rgba)
-        made->SetTransparent(false); // nobody keeps its alpha bytes in order
+    else if (!inks)
+        made->SetTransparent(false);
     return BitmapRenderTarget::Attach(made, blend);
 }
 

@@ -6,6 +6,7 @@
 #include "src/colour/GDIColourTransform.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "tests/rendertarget/Target.h"
+#include "tests/support/Pixels.h"
 #include "tests/support/Profiles.h"
 
 using namespace test;
@@ -90,6 +91,24 @@ TEST(RenderTarget, ABitmapThatWasOpaqueShowsWhatIsErasedLater) {
     EXPECT_FALSE(target.GetBitmap()->IsTransparent());
     target.Paint({0, 0, 9, 9}, Blending(0, Fill::Erase));
     EXPECT_TRUE(target.GetBitmap()->IsTransparent());
+}
+
+// Files and other pages take the alpha of inks as it is.
+TEST(RenderTarget, WhatIsFadedShowsOnANewOpaquePage) {
+    const auto press = ToProfile(pressProfile, true);
+    for (const auto format : bothFormats)
+        for (const CGDIColourTransform* transform :
+             std::array<const CGDIColourTransform*, 2>{nullptr, press.get()}) {
+            BitmapRenderTarget target;
+            ASSERT_EQ(target.Create({4, 4}, format, Opaque), BitmapRenderTarget::Success);
+            const CGDIBrush faded = Blending(RGB(0, 0, 0), Fill::Normal, 128);
+            target.DrawRectangle(CRect(0, 0, 2, 4), &faded, nullptr);
+            const auto page    = target.Detach(transform);
+            const auto colours = ColoursOf(page->GetSourceView());
+            EXPECT_NEAR(int(TovixPixels::Channel(colours[0], 1)), 127, 40);
+            EXPECT_EQ(TovixPixels::Channel(colours[0], 3), 255u) << format;
+            EXPECT_EQ(colours[3], 0xFFFFFFFF) << format;
+        }
 }
 
 TEST(RenderTarget, DetachConvertsAndLetsGo) {
