@@ -15,9 +15,11 @@ struct SamplePlacement {
     double uPerColumn = 1, vPerColumn = 0;
     double uPerRow = 0, vPerRow = 1;
 
-    // The source stretched over a rectangle that the transform takes into target pixels, so that the first
-    // and last pixels of each edge meet those of the source. Where the filter averages, each stands for what
-    // it covers instead.
+    // The source laid exactly over a rectangle that the transform takes into target pixels
+    static SamplePlacement Cover(int sourceWidth, int sourceHeight, const T2DDblRect&, const T2DLtGeneral&);
+
+    // Over the whole pixels that are nearest to it, so that the first and last pixels of each edge meet those
+    // of the source. What is turned, or averaged by the filter, is laid exactly.
     static SamplePlacement Fit(int sourceWidth, int sourceHeight, const T2DDblRect&, const T2DLtGeneral&,
                                FilterType = FilterType::Nearest);
 

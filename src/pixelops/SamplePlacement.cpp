@@ -33,11 +33,39 @@ void Project(T2DDblPoint origin, double dx, double dy, double& start, double& pe
     start     = -(origin.x * perColumn + origin.y * perRow);
 }
 
+// Along an axis of an upright picture, both edges to the nearest whole pixels, unless nothing would be left
+// between them
+void SnapEdges(double& origin, double& along, double& across) {
+    const double first = std::floor(origin + 0.5), last = std::floor(along + 0.5);
+    if (first == last)
+        return;
+    origin = across = first;
+    along           = last;
+}
+
 // Taken so far from the corners of target pixels
 SamplePlacement Place(const T2DLtGeneral& toSource, double inside) {
     const T2DDblPoint first = toSource.ApplyTo(T2DDblPoint(inside, inside));
     return {first.x, first.y, toSource.m11, toSource.m21, toSource.m12, toSource.m22};
 }
+
+// Where three corners of the source land
+struct Corners {
+    T2DDblPoint origin, right, down;
+
+    Corners(const T2DDblRect& rect, const T2DLtGeneral& transform)
+        : origin(transform.ApplyTo(T2DDblPoint(rect.left, rect.top))),
+          right(transform.ApplyTo(T2DDblPoint(rect.right, rect.top))),
+          down(transform.ApplyTo(T2DDblPoint(rect.left, rect.bottom))) {}
+
+    T2DLtGeneral FromSource(int width, int height) const {
+        const double perWidth = 1.0 / width, perHeight = 1.0 / height;
+        return T2DLtGeneral((right.x - origin.x) * perWidth, (down.x - origin.x) * perHeight, origin.x,
+                            (right.y - origin.y) * perWidth, (down.y - origin.y) * perHeight, origin.y);
+    }
+};
+
+constexpr SamplePlacement nowhere{0, 0, 0, 0, 0, 0};
 
 } // namespace
 
@@ -45,32 +73,35 @@ double SamplePlacement::GetLongestStep() const {
     return std::max(std::hypot(uPerColumn, vPerColumn), std::hypot(uPerRow, vPerRow));
 }
 
+SamplePlacement SamplePlacement::Cover(int sourceWidth, int sourceHeight, const T2DDblRect& rect,
+                                       const T2DLtGeneral& transform) {
+    if (sourceWidth <= 0 || sourceHeight <= 0)
+        return nowhere;
+    const T2DLtGeneral forward = Corners(rect, transform).FromSource(sourceWidth, sourceHeight);
+    return forward.HasInverse() ? Place(forward.GetInverse(), 0.5) : nowhere;
+}
+
 SamplePlacement SamplePlacement::Fit(int sourceWidth, int sourceHeight, const T2DDblRect& rect,
                                      const T2DLtGeneral& transform, FilterType filter) {
-    SamplePlacement placement{0, 0, 0, 0, 0, 0};
+    SamplePlacement placement = nowhere;
     if (sourceWidth <= 0 || sourceHeight <= 0)
         return placement;
 
-    T2DDblPoint origin = transform.ApplyTo(T2DDblPoint(rect.left, rect.top));
-    T2DDblPoint right  = transform.ApplyTo(T2DDblPoint(rect.right, rect.top));
-    T2DDblPoint down   = transform.ApplyTo(T2DDblPoint(rect.left, rect.bottom));
-
-    const auto fromSource = [&] {
-        const double perWidth = 1.0 / sourceWidth, perHeight = 1.0 / sourceHeight;
-        return T2DLtGeneral((right.x - origin.x) * perWidth, (down.x - origin.x) * perHeight, origin.x,
-                            (right.y - origin.y) * perWidth, (down.y - origin.y) * perHeight, origin.y);
-    };
-    if (const T2DLtGeneral forward = fromSource(); forward.HasInverse()) {
-        const SamplePlacement covering = Place(forward.GetInverse(), 0.5);
+    Corners corners(rect, transform);
+    auto& [origin, right, down] = corners;
+    if (corners.FromSource(sourceWidth, sourceHeight).HasInverse()) {
+        const SamplePlacement covering = Cover(sourceWidth, sourceHeight, rect, transform);
         const bool            turned   = covering.vPerColumn != 0 || covering.uPerRow != 0;
         if (turned || filter == FilterType::Lanczos3 ||
             (filter != FilterType::Nearest && covering.GetLongestStep() > 1))
             return covering;
+        SnapEdges(origin.x, right.x, down.x);
+        SnapEdges(origin.y, down.y, right.y);
     }
 
     PullIn(origin.x, right.x, down.x);
     PullIn(origin.y, down.y, right.y);
-    const T2DLtGeneral forward = fromSource();
+    const T2DLtGeneral forward = corners.FromSource(sourceWidth, sourceHeight);
     if (forward.HasInverse())
         return Place(forward.GetInverse(), 0);
 

@@ -14,6 +14,7 @@
 #include "src/fills/pictures/FrameParams.h"
 #include "tests/colour/Samples.h"
 #include "tests/devices/Canvas.h"
+#include "tests/support/Pixels.h"
 
 #include <gtest/gtest.h>
 
@@ -339,6 +340,31 @@ TEST(BitmapRC, APictureHasItsEdgesOnWholePixelsMirroredAndTurnedToo) {
                 ASSERT_TRUE(grey == white || grey <= 0xA0A0A0) << turn << ": " << i % 40 << ", " << i / 40;
             }
         }
+}
+
+// Wherever its edges lie between pixels
+TEST(BitmapRC, APictureFillsAShapeWithThePixelsThatItIsDrawnWith) {
+    for (const int size : {36, 12}) { // as it is, and three times as large
+        const auto picture = Kernel::MakePtr<CLtBitmap>(CSize(size, size), 24);
+        Kernel::CopyPixels(*picture, test::Photograph(size, size));
+        for (const int offset : {100, 110, 146, 154, 190})
+            for (const bool mirrored : {false, true}) {
+                const CRect rect(offset, offset, offset + 3600, offset + 3600);
+                CFillBitmap fill;
+                fill.SetBitmapForFill(picture);
+                fill.SetControlsForNonTiling(rect);
+                Canvas drawn, filled;
+                for (Canvas* canvas : {&drawn, &filled})
+                    canvas->SetViewTransform(mirrored ? T2DLtScale(-0.01, 0.01) + T2DLtTranslate(40, 0)
+                                                      : T2DLtScale(0.01));
+                drawn.DrawBitmap(picture.get(), rect);
+                Paint(filled, rect, &fill, nullptr);
+                for (int y = 3; y < 36; ++y)
+                    for (int x = 3; x < 36; ++x)
+                        ASSERT_EQ(filled.At(x, y) & white, drawn.At(x, y) & white)
+                            << size << " from " << offset << ": " << x << ", " << y;
+            }
+    }
 }
 
 // ---- Warps

@@ -277,10 +277,10 @@ CSize CFillBitmapHelper::GetWholeSize(const View& picture) const {
 }
 
 SamplePlacement CFillBitmapHelper::PlaceStretched(const View& picture, FilterType reducing) const {
+    if (part.IsRectEmpty())
+        return SamplePlacement::Fit(picture.width, picture.height, rectangle, transform, reducing);
     // A part has no outer pixels that could meet the edges.
-    const FilterType how       = part.IsRectEmpty() ? reducing : FilterType::Lanczos3;
-    const CSize      size      = GetWholeSize(picture);
-    SamplePlacement  placement = SamplePlacement::Fit(size.cx, size.cy, rectangle, transform, how);
+    SamplePlacement placement = SamplePlacement::Cover(whole.cx, whole.cy, rectangle, transform);
     placement.u -= part.left;
     placement.v -= part.top;
     return placement;
