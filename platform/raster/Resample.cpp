@@ -2,6 +2,7 @@
 
 #include "platform/pixels/PixelRows.h"
 #include "platform/raster/OwnedPixels.h"
+#include "platform/raster/ResamplePart.h"
 #include "platform/raster/Sampler.h"
 
 #include <cmath>
@@ -12,15 +13,17 @@ using TovixRaster::MakePixels;
 
 namespace {
 
-// The source pixels that make each target pixel along one axis
+// The source pixels that make each target pixel along one axis, or some of them
 class Taps {
 public:
-    Taps(int from, int to) : firsts(to), counts(to) {
+    Taps(int from, int to) : Taps(from, to, 0, to) {}
+
+    Taps(int from, int to, int begin, int end) : firsts(end - begin), counts(end - begin) {
         const double step = double(from) / to, reach = std::max(step, 1.0);
         most = size_t(std::ceil(2 * reach)) + 1;
-        weights.resize(most * to);
-        for (int i = 0; i < to; ++i) {
-            const double centre = (i + 0.5) * step;
+        weights.resize(most * firsts.size());
+        for (int i = 0; i < end - begin; ++i) {
+            const double centre = (begin + i + 0.5) * step;
             firsts[i]           = int(std::max(centre - reach + 0.5, 0.0));
             counts[i]           = int(std::min(centre + reach + 0.5, double(from))) - firsts[i];
             const auto triangle = [&](int tap) {
@@ -35,6 +38,7 @@ public:
     }
 
     int                    First(int i) const { return firsts[i]; }
+    int                    GetEnd() const { return firsts.back() + counts.back(); }
     std::span<const float> Weights(int i) const { return {weights.data() + most * i, size_t(counts[i])}; }
 
 private:
@@ -82,11 +86,11 @@ void AddRows(const View& from, int top, std::span<const float> weights, float* _
 }
 
 template <class T, int channels, bool weighted>
-void ResizeRow(const float* sums, const Taps& taps, int width, BYTE* out) {
+void ResizeRow(const float* sums, const Taps& taps, int left, int width, BYTE* out) {
     constexpr int lanes = channels == 3 ? 4 : channels; // one vector; the sums have a spare number
     for (int x = 0; x < width; ++x) {
         float        mixed[lanes] = {};
-        const float* pixel        = sums + size_t(taps.First(x)) * channels;
+        const float* pixel        = sums + size_t(taps.First(x) - left) * channels;
         for (const float weight : taps.Weights(x)) {
             for (int channel = 0; channel < lanes; ++channel)
                 mixed[channel] += weight * pixel[channel];
@@ -101,15 +105,21 @@ void ResizeRow(const float* sums, const Taps& taps, int width, BYTE* out) {
     }
 }
 
+struct Smoothing {
+    View   to, from;
+    Taps   across, down;
+    CPoint origin; // of `from` in the source that the taps count
+};
+
 template <class T, int channels, bool weighted>
-void SmoothAs(const View& to, const View& from) {
-    const Taps    across(from.width, to.width), down(from.height, to.height);
+void SmoothAs(const Smoothing& pass) {
+    const auto& [to, from, across, down, origin] = pass;
     const int64_t work = int64_t(from.width) * (from.height / to.height + 1) + to.width;
     ParallelRows(to.height, work, [&](int top, int bottom) {
         std::vector<float> sums(size_t(from.width) * channels + 1);
         for (int y = top; y < bottom; ++y) {
-            AddRows<T, channels, weighted>(from, down.First(y), down.Weights(y), sums.data());
-            ResizeRow<T, channels, weighted>(sums.data(), across, to.width, to.Row(y));
+            AddRows<T, channels, weighted>(from, down.First(y) - origin.y, down.Weights(y), sums.data());
+            ResizeRow<T, channels, weighted>(sums.data(), across, origin.x, to.width, to.Row(y));
         }
     });
 }
@@ -141,22 +151,26 @@ bool IsOpaque(const View& view, int channels) {
 }
 
 template <class T>
-void Smooth(const View& to, const View& from) {
-    const LayoutInfo& info     = Describe(from.layout);
+void Smooth(const Smoothing& pass) {
+    const LayoutInfo& info     = Describe(pass.from.layout);
     const int         channels = info.bitsPerPixel / info.bitsPerChannel;
-    const bool        weighted = info.alpha && from.alphaCounts && !IsOpaque<T>(from, channels);
+    const bool        weighted = info.alpha && pass.from.alphaCounts && !IsOpaque<T>(pass.from, channels);
     switch (channels) {
     case 1:
-        return SmoothAs<T, 1, false>(to, from);
+        return SmoothAs<T, 1, false>(pass);
     case 2:
-        return weighted ? SmoothAs<T, 2, true>(to, from) : SmoothAs<T, 2, false>(to, from);
+        return weighted ? SmoothAs<T, 2, true>(pass) : SmoothAs<T, 2, false>(pass);
     case 3:
-        return SmoothAs<T, 3, false>(to, from);
+        return SmoothAs<T, 3, false>(pass);
     case 4:
-        return weighted ? SmoothAs<T, 4, true>(to, from) : SmoothAs<T, 4, false>(to, from);
+        return weighted ? SmoothAs<T, 4, true>(pass) : SmoothAs<T, 4, false>(pass);
     default:
-        return weighted ? SmoothAs<BYTE, 5, true>(to, from) : SmoothAs<BYTE, 5, false>(to, from);
+        return weighted ? SmoothAs<BYTE, 5, true>(pass) : SmoothAs<BYTE, 5, false>(pass);
     }
+}
+
+void Smooth(const Smoothing& pass) {
+    Describe(pass.from.layout).bitsPerChannel == 16 ? Smooth<uint16_t>(pass) : Smooth<BYTE>(pass);
 }
 
 // Between pictures of one stored form
@@ -292,13 +306,45 @@ void ResampleBitmap(const View& to, const View& from, ResampleOption::Type optio
     if (alike && option == ResampleOption::Nearest)
         PickNearest(to, from);
     else if (alike && IsPlain(from))
-        source.bitsPerChannel == 16 ? Smooth<uint16_t>(to, from) : Smooth<BYTE>(to, from);
+        Smooth({to, from, Taps(from.width, to.width), Taps(from.height, to.height), {}});
     else if (source.model == Model::Cmyk && target.model == Model::Cmyk)
         ResampleThrough(Layout::Cmyka40, to, from, option, CopyInks);
     else if (source.bitsPerChannel == 16 && target.bitsPerChannel == 16)
         ResampleThrough(Layout::Rgb64, to, from, option, CopyColours<Colour64>);
     else
         ResampleThrough(Layout::Rgb32, to, from, option, CopyColours<Colour32>);
+}
+
+View GetPart(View view, const CRect& part) {
+    view.bits   = view.Row(part.top) + RowBytes(view.layout, part.left);
+    view.width  = part.Width();
+    view.height = part.Height();
+    return view;
+}
+
+bool ResamplePart(const View& to, CPoint first, CSize whole, CSize source,
+                  const std::function<View(const CRect&)>& read) {
+    constexpr double mostRead = 1 << 24; // pixels at a time
+    if (to.IsEmpty() || !IsPlain(to) || std::min({source.cx, source.cy}) <= 0 ||
+        std::min({first.x, first.y, whole.cx - first.x - to.width, whole.cy - first.y - to.height}) < 0)
+        return false;
+    const Taps   across(source.cx, whole.cx, first.x, first.x + to.width);
+    const double perRow =
+        double(across.GetEnd() - across.First(0)) * std::max(double(source.cy) / whole.cy, 1.);
+    const int rows = int(std::clamp(mostRead / perRow, 1., double(to.height)));
+    for (int top = 0; top < to.height; top += rows) {
+        View band   = to;
+        band.bits   = to.Row(top);
+        band.height = std::min(rows, to.height - top);
+        const Taps  down(source.cy, whole.cy, first.y + top, first.y + top + band.height);
+        const CRect part(across.First(0), down.First(0), across.GetEnd(), down.GetEnd());
+        const View  pixels = read(part);
+        if (pixels.IsEmpty() || pixels.layout != to.layout || pixels.width != part.Width() ||
+            pixels.height != part.Height())
+            return false;
+        Smooth({band, pixels, across, down, part.TopLeft()});
+    }
+    return true;
 }
 
 void ReduceByBoxes(const View& to, const View& from, CPoint first, CSize shift) {

@@ -2,7 +2,7 @@
 
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelStore.h"
-#include "platform/raster/Resample.h"
+#include "platform/raster/ResamplePart.h"
 #include "platform/raster/Sampler.h"
 
 #include <cmath>
@@ -56,6 +56,23 @@ Habits HabitsOf(Layout layout) {
     }
 }
 
+// Are its pixels all that there is to it, and nothing but channels?
+bool IsPlain(const View& view) {
+    const bool packed = view.layout == Layout::Rgb16 || view.layout == Layout::Bgr16;
+    return !IsPalette(view.layout) && !packed && !view.alpha && view.transparentIndex < 0;
+}
+
+// With alpha beside them, in the same model
+Layout GetPlainLayout(Layout layout) {
+    const LayoutInfo& info = Describe(layout);
+    const bool        deep = info.bitsPerChannel == 16;
+    if (info.model == Model::Cmyk)
+        return Layout::Cmyka40;
+    if (info.model == Model::Grey)
+        return deep ? Layout::GreyA32 : Layout::GreyA16;
+    return deep ? Layout::Rgb64 : Layout::Rgb32;
+}
+
 // Can the row sampler read all there is to read?
 bool SuitsRowSampler(const View& view) {
     const bool hiddenAlpha = view.alphaCounts && (view.transparentIndex >= 0 || view.alpha);
@@ -66,7 +83,7 @@ bool SuitsRowSampler(const View& view) {
 void SampleBytes(const View& source, int64_t u, int64_t v, int64_t du, int64_t dv, int count, bool smooth,
                  BYTE* out) {
     SampleRow(source, u, v, du, dv, count, smooth, out);
-    if (!smooth || !source.HasTransparency()) // else it has 32 bits
+    if (!smooth || !source.HasTransparency() || Describe(source.layout).bitsPerPixel != 32)
         return;
     for (BYTE* pixel = out; pixel < out + 4 * count; pixel += 4) {
         Colour32 colour;
@@ -152,22 +169,21 @@ PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where
     // The mean of a box lies on whole pixels of the source, which would give a turned picture stairs.
     const bool turned = placement.uPerRow != 0 || placement.vPerColumn != 0;
     const bool both   = options.smooth && turned && RoundHalfUp(step) > 1;
-    const bool wide   = options.filter == FilterType::Lanczos3 || step > largestBox || both;
+    const bool wide   = options.filter == FilterType::Lanczos3 || both;
     if (options.filter == FilterType::Nearest)
         return;
-    if (wide && !keyed && !apart && (plain || options.resized))
-        ResampleToPlacedSize();
-    else
-        AverageBoxes(step);
+    const bool filtered = wide && !keyed && !apart && (plain || options.resized);
+    if ((filtered || step > largestBox) && ResampleToPlacedSize())
+        return;
+    options.smooth = options.smooth || filtered;
+    AverageBoxes(step);
 }
 
-// The mean of the pixels that a step passes; of many, so many that are spread over them. An odd stride meets
-// both kinds of fine stripes.
+// The mean of the pixels that a step passes
 void PictureSampler::AverageBoxes(double step) {
     // Where smoothing does not see to it, thin lines would get lost between the pixels that are taken.
     const double least = options.smooth ? 0 : std::ceil(step - 0.001);
     boxSize            = std::clamp(std::max(RoundHalfUp(step), ToInt(least)), 1, largestBox);
-    boxStride          = RoundHalfUp(std::min(step, longestStep) / largestBox) | 1;
     if (boxSize > 1)
         options.smooth = false;
 }
@@ -188,29 +204,48 @@ void PictureSampler::MakePaletteColours() {
     }
 }
 
+// Keys, holes and planes become alpha, by which the filter weighs colours.
+View PictureSampler::CopyAsPlain(const CRect& part) const {
+    const HBITMAP copy = PixelStore::Make(part.Width(), part.Height(), GetPlainLayout(source.layout));
+    if (!copy)
+        return {};
+    PictureSampler(source, {part.left + 0.5, part.top + 0.5},
+                   {.keyColour = options.keyColour, .keyIndex = options.keyIndex})
+        .Fill(*copy, {CPoint(), part.Size()});
+    return *copy;
+}
+
 // The filter works once, on the whole picture; sampling then finds a pixel of the copy for each of the
-// target.
-void PictureSampler::ResampleToPlacedSize() {
+// target. False: nothing has changed.
+bool PictureSampler::ResampleToPlacedSize() {
     SamplePlacement& at          = placement;
     const double     determinant = std::abs(at.uPerColumn * at.vPerRow - at.uPerRow * at.vPerColumn);
     const double     width =
         std::max(std::round(source.width * std::hypot(at.vPerRow, at.vPerColumn) / determinant), 1.);
     const double height =
         std::max(std::round(source.height * std::hypot(at.uPerRow, at.uPerColumn) / determinant), 1.);
-
-    options.smooth = true;
     if (!(width * height <= std::max(mostResampledPixels, double(source.width) * source.height)))
-        return;
-    const HBITMAP copy = PixelStore::Make(int(width), int(height), source.layout);
-    if (!copy)
-        return;
-    ResampleBitmap(*copy, source, ResampleOption::Smooth);
+        return false;
+
+    const bool    plain = IsPlain(source) && !options.keyColour;
+    const CSize   size{int(width), int(height)};
+    const HBITMAP copy =
+        PixelStore::Make(size.cx, size.cy, plain ? source.layout : GetPlainLayout(source.layout));
+    if (!copy || !ResamplePart(*copy, {}, size, {source.width, source.height}, [&](const CRect& part) {
+            return plain ? GetPart(source, part) : CopyAsPlain(part);
+        }))
+        return false;
 
     const double xScale = width / source.width, yScale = height / source.height;
-    at             = {at.u * xScale,          at.v * yScale,       at.uPerColumn * xScale,
-                      at.vPerColumn * yScale, at.uPerRow * xScale, at.vPerRow * yScale};
-    source         = *copy;
-    options.smooth = at.uPerRow != 0 || at.vPerColumn != 0;
+    at                = {at.u * xScale,          at.v * yScale,       at.uPerColumn * xScale,
+                         at.vPerColumn * yScale, at.uPerRow * xScale, at.vPerRow * yScale};
+    copy->alphaCounts = HasTransparency();
+    source            = *copy;
+    options.smooth    = at.uPerRow != 0 || at.vPerColumn != 0;
+    options.keyColour.reset();
+    options.keyIndex.reset();
+    paletteColours.clear();
+    return true;
 }
 
 bool PictureSampler::HasTransparency() const {
@@ -301,7 +336,7 @@ template <class Visit>
 void PictureSampler::ForBoxes(const Run& run, Visit visit) const {
     int      x[runLength], y[runLength];
     unsigned shares[runLength];
-    if (boxStride == 1 && placement.uPerRow == 0 && placement.vPerColumn == 0) {
+    if (placement.uPerRow == 0 && placement.vPerColumn == 0) {
         const auto           toStep = [](double perPixel) { return int64_t(std::abs(perPixel) * 0x1p32); };
         const Stretch        rows(run.v, toStep(placement.vPerRow), source.height);
         std::vector<Stretch> columns;
@@ -330,8 +365,8 @@ void PictureSampler::ForBoxes(const Run& run, Visit visit) const {
     for (int down = 0; down < boxSize; ++down)
         for (int across = 0; across < boxSize; ++across) {
             for (int i = 0; i < run.count; ++i) {
-                x[i]              = xs[i] + (across - boxSize / 2) * boxStride;
-                y[i]              = ys[i] + (down - boxSize / 2) * boxStride;
+                x[i]              = xs[i] + across - boxSize / 2;
+                y[i]              = ys[i] + down - boxSize / 2;
                 const bool inside = x[i] >= 0 && x[i] < source.width && y[i] >= 0 && y[i] < source.height;
                 x[i]              = inside ? x[i] : xs[i];
                 y[i]              = inside ? y[i] : ys[i];

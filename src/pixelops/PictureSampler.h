@@ -55,9 +55,11 @@ private:
     struct Run;
     struct Stretch;
 
-    void ResampleToPlacedSize();
+    bool ResampleToPlacedSize();
     void AverageBoxes(double step);
     void MakePaletteColours();
+
+    TovixPixels::View CopyAsPlain(const CRect& part) const;
 
     void SampleRun(const Run&, const TovixPixels::View& to, int toX, int toY) const;
     void SampleWords(const Run&, uint64_t*) const;
@@ -79,7 +81,7 @@ private:
     SamplePlacement   placement;
     SampleOptions     options; // as they hold for this source
 
-    int                   boxSize = 1, boxStride = 1; // a side in pixels, and from one to the next
+    int                   boxSize = 1;    // a side in pixels
     std::vector<uint32_t> paletteColours; // with the alpha that keys and the transparent index give
 };
 

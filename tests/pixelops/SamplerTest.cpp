@@ -203,6 +203,34 @@ TEST(Sampler, FiltersTurnFineStripesIntoGrey) {
     }
 }
 
+// Faxes and newspapers have two colours. Neither they nor a key may keep a picture from being averaged.
+TEST(Sampler, FineScreensTurnIntoGreyHoweverMuchTheyAreReduced) {
+    constexpr int size = 600;
+    Words         screen(size * size), halves(size * size);
+    for (int i = 0; i < size * size; ++i) {
+        screen[i] = (i / size + i % size) % 3 ? 0 : 0xFFFFFF;
+        halves[i] = i % 2 ? 0x0000FF : 0x804020;
+    }
+    for (const Layout layout : {Pal1, Pal8, Rgb24, Grey8, Cmyk32A8})
+        for (const bool keyed : {false, true})
+            for (const int reduced : {50, 37, 20}) {
+                const View    source = Converted(Picture(Rgb24, screen, size), layout);
+                SampleOptions options{.filter = FilterType::Triangle};
+                if (keyed)
+                    options.keyColour = 0x123456;
+                const View seen = Sampled(source, Stretched(source, reduced, reduced, {}, options.filter),
+                                          options, Blank(Grey8, reduced, reduced));
+                for (int x = 0; x < reduced; ++x)
+                    ASSERT_NEAR(seen.Row(9)[x], 85, 6) << int(layout) << ' ' << keyed << ' ' << reduced;
+            }
+
+    const View source = Picture(Rgb24, halves, size);
+    const View seen   = Sampled(source, Stretched(source, 30, 30, {}, FilterType::Triangle),
+                                {.filter = FilterType::Triangle, .keyColour = 0x0000FF}, Blank(Rgb32, 30, 30));
+    EXPECT_NEAR(WordsOf(seen)[100] >> 24, 127, 2);
+    EXPECT_EQ(WordsOf(seen)[100] & 0xFFFFFF, 0x804020u);
+}
+
 // Those of a scan were lost where they lay between two of the pixels that were averaged.
 TEST(Sampler, ThinLinesOfReducedPicturesKeepTheirInk) {
     constexpr int width = 8, height = 200;

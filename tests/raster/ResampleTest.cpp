@@ -1,5 +1,6 @@
 #include "platform/raster/Resample.h"
 
+#include "platform/raster/ResamplePart.h"
 #include "tests/raster/TestPictures.h"
 #include "tests/support/Files.h"
 
@@ -80,6 +81,22 @@ TEST(ResampleHostile, AFlatPictureStaysFlatInEveryLayoutAndSize) {
                 ResampleBitmap(target.view, {}, option);
                 ResampleBitmap({}, source.view, option);
             }
+}
+
+TEST(Resample, APartHasThePixelsOfTheWhole) {
+    for (const auto& [layout, side] :
+         {std::pair(Layout::Rgb32, 301), {Layout::Rgb48, 77}, {Layout::Grey8, 5000}}) {
+        const CSize   size(side, side), reduced(60, 140);
+        const Picture source = Picture::Noise(layout, side, side), whole(layout, reduced.cx, reduced.cy),
+                      part(layout, 30, 90);
+        ResampleBitmap(whole.view, source.view, ResampleOption::Smooth);
+        EXPECT_TRUE(ResamplePart(part.view, {20, 50}, reduced, size,
+                                 [&](const CRect& needed) { return GetPart(source.view, needed); }));
+        const TovixPixels::View same = GetPart(whole.view, {20, 50, 50, 140});
+        for (int y = 0; y < 90; ++y)
+            ASSERT_EQ(std::memcmp(part.view.Row(y), same.Row(y), size_t(RowBytes(layout, 30))), 0)
+                << int(layout) << ' ' << y;
+    }
 }
 
 Picture Blurred(const Picture& mask, int width) {
