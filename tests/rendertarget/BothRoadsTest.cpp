@@ -209,6 +209,25 @@ TEST(BothRoads, AReducedPictureIsAveraged) {
             }
 }
 
+// A shirt or a blind in a thumbnail: the means of whole boxes have bands there.
+TEST(BothRoads, StripesThatAreNearlyAsWideAsAPixelLeaveNoMoire) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(3000, 60), 24);
+    for (int i = 0; i < 3000 * 60; ++i)
+        std::fill_n(picture->GetView().Row(i / 3000) + i % 3000 * 3, 3, i / 10 % 2 ? 255 : 0);
+    for (const double reduction : {15.2, 20.6, 23.1, 25., 31.9, 37.5, 42.9}) {
+        const int   width = int(3000 / reduction);
+        const CRect rect(0, 0, width * unitsPerPixel, 20 * unitsPerPixel);
+        const Pages pages(Reducing({[&](CRenderContext& on) { on.DrawBitmap(picture.get(), rect); },
+                                    [&](IRenderTarget& on) {
+                                        on.DrawBitmap(picture.get(), rect, nullptr, nullptr,
+                                                      RenderTargetBitmapQuality::Bilinear);
+                                    }}));
+        for (const View& page : {pages.OfContext(), pages.OfTarget()})
+            for (int x = 3; x < width - 3; ++x)
+                ASSERT_NEAR(page.Row(10)[4 * x], 127, 17) << reduction << ' ' << x;
+    }
+}
+
 TEST(BothRoads, AReducedPictureThatFillsAShapeIsAveraged) {
     const auto picture = MakePtr<CLtBitmap>(CSize(860, 860), 24);
     const View lines   = Blank(TovixPixels::Layout::Grey8, 860, 860);

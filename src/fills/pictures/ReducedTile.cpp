@@ -30,13 +30,17 @@ View MakeReduced(const View& picture, int width, int height) {
     return made;
 }
 
-bool ReduceTile(View& picture, T2DLtGeneral& toPicture, double longestStep) {
+CSize GetReducedSize(const View& picture, const T2DLtGeneral& toPicture, double longestStep) {
     const auto count = [&](int pixels, double along, double across) {
         const double step = std::hypot(along, across);
         return step > longestStep ? std::max(RoundHalfUp(pixels / step), 1) : pixels;
     };
-    const CSize size(count(picture.width, toPicture.m11, toPicture.m12),
-                     count(picture.height, toPicture.m21, toPicture.m22));
+    return {count(picture.width, toPicture.m11, toPicture.m12),
+            count(picture.height, toPicture.m21, toPicture.m22)};
+}
+
+bool ReduceTile(View& picture, T2DLtGeneral& toPicture, double longestStep) {
+    const CSize size = GetReducedSize(picture, toPicture, longestStep);
     const View  reduced =
         size == CSize(picture.width, picture.height) ? View() : MakeReduced(picture, size.cx, size.cy);
     if (reduced.IsEmpty())

@@ -14,9 +14,12 @@ CSize CountHalvings(const T2DLtGeneral& toPicture);
 // Pixels for a smaller copy, in the layout of the picture's samples. Empty: no memory.
 TovixPixels::View MakeReduced(const TovixPixels::View& picture, int width, int height);
 
-// Changes a picture that is repeated, and the way into it, where a step is longer than so many of its pixels:
-// to one for each that is drawn, as nearly as whole ones allow. Any other size would show some of its rows
-// and columns twice, or leave them out. False: nothing has changed.
+// A pixel for each that is drawn, as nearly as whole ones allow, along the sides where a step is longer than
+// so many of the picture's own. Any other size would show some of its rows and columns twice, or leave them
+// out.
+CSize GetReducedSize(const TovixPixels::View& picture, const T2DLtGeneral& toPicture, double longestStep);
+
+// Changes a picture that is repeated, and the way into it, to that size. False: nothing has changed.
 bool ReduceTile(TovixPixels::View& picture, T2DLtGeneral& toPicture, double longestStep);
 
 } // namespace TovixGDI
