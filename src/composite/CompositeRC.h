@@ -2,6 +2,7 @@
 
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
+#include "src/colour/InkPictureLog.h"
 #include "src/composite/CompositeDevice.h"
 #include "src/composite/CoverageRC.h"
 #include "src/devices/AlphaBitmapRC.h"
@@ -270,6 +271,7 @@ private:
     std::optional<Raster>    band;                         // of the picture that is being made in bands
     FlatParts                flatParts;                    // made ahead
     int                      flattened = 0;                // shapes of this go
+    InkPictureLog            inkPictures;
 };
 
 } // namespace TovixGDI

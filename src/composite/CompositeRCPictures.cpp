@@ -126,6 +126,7 @@ void CCompositeRC::DoDrawBitmapResource(const IPictureResource& resource, const 
         return;
     }
     GetCompositeDevice()->CheckBitmapWarnings(&bitmap, resource.GetFileName(), rect, GetCurrentTransform());
+    inkPictures.Check(bitmap, GetSettingsInForce().colourSpace != ColourSpace::Rgb, GetColourTransform());
 
     GetCompositeDevice()->SetSmoothPictures(GetBitmapSmoothing() != RC_BitmapSmoothing::None);
     const AtScopeEnd plainAgain([&] { GetCompositeDevice()->SetSmoothPictures(false); });
@@ -317,6 +318,7 @@ void CCompositeRC::DrawWithConversions(const Picture& picture) {
         CBitmapRC context(order);
         if (context.Create(source.Size(), CBitmapRC::Depth32)) {
             context.SetModesFrom(*this);
+            context.CloseInkPictureLog();
             context.SetMapMode(false);
             context.SetObjectCounts(GetObjectCounts());
             PushColourState(*this, context);

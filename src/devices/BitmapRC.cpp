@@ -283,6 +283,7 @@ void CBitmapRC::SetRasterDpi(int dpi) {
 void CBitmapRC::SetThinLinesOf(const CRenderContext& output, const T2DLtGeneral& toPixels) {
     thinnestLine = toPixels.ApplyTo(output.GetThinnestLine());
     dashUnit     = toPixels.ApplyTo(output.GetDashUnit());
+    CloseInkPictureLog();
 }
 
 FilterType CBitmapRC::SetResampleFilter(FilterType wanted) {

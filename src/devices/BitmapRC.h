@@ -1,6 +1,7 @@
 #pragma once
 
 #include "src/bitmaps/Bitmap.h"
+#include "src/colour/InkPictureLog.h"
 #include "src/colour/PageProfile.h"
 #include "src/pixelops/FilterType.h"
 #include "src/render/RenderContext.h"
@@ -92,6 +93,7 @@ public:
     // Thin lines of played metafiles are a pixel wide; as on the output, where the bitmap is a part of a page
     // for one.
     void   SetThinLinesOf(const CRenderContext& output, const T2DLtGeneral& toPixels);
+    void   CloseInkPictureLog() { inkPictures.Close(); } // the output has its own
     double GetThinnestLine() const override { return thinnestLine; }
     double GetDashUnit() const override { return dashUnit; }
 
@@ -207,6 +209,7 @@ private:
 
     Kernel::CPtr<CBitmap> bitmap;
     mutable PageProfile   profile;
+    InkPictureLog         inkPictures;
     bool                  needsDevice  = true;
     double                thinnestLine = 1, dashUnit = 1;
     FilterType            filter = FilterType::Nearest;

@@ -108,6 +108,8 @@ void CBitmapRC::DoDrawBitmap(const CBitmap* picture, const CRect& rect, const CS
         OnError(RcError::DrawingFailed);
         return;
     }
+    if (!device->AlphaDestination())
+        inkPictures.Check(*picture, IsCMYK() || CurrentDrawMode(), GetColourTransform());
     try {
         if (CanPerformFastBitmapBlend(picture) && !device->HasTransparencyMask())
             DrawBitmapFast(*picture, rect);

@@ -424,8 +424,10 @@ void CPrinterRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CS
         DrawPictureBox(rect, name, true);
     else if (bitmap->GetView().IsEmpty())
         OnError(RcError::DrawingFailed);
-    else
+    else {
+        inkPictures.Check(*bitmap, CurrentDrawMode(), GetColourTransform());
         ToMode({.kind = PrintedCall::Picture, .rect = rect, .bitmap = bitmap, .name = &name});
+    }
 }
 
 void CPrinterRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,

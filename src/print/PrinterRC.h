@@ -1,5 +1,6 @@
 #pragma once
 
+#include "src/colour/InkPictureLog.h"
 #include "src/print/PrinterDevice.h"
 #include "src/render/StateCopy.h"
 
@@ -219,6 +220,8 @@ private:
     bool        singleStrip = false, polygonClip = false, dibs24 = false;
     ImageOption imageOption = ImageStrips;
     int         fillBands   = 256;
+
+    InkPictureLog inkPictures;
 };
 
 } // namespace TovixGDI

@@ -74,6 +74,7 @@ void CPrinterRCModeDraw::DrawRendered(const CBitmap& source, const T2DLtGeneral&
     CBitmapRC&                   work = asStrips ? static_cast<CBitmapRC&>(onNothing) : onPaper;
     if (work.Create(size, CBitmapRC::Depth32)) {
         work.SetModesFrom(context);
+        work.CloseInkPictureLog();
         work.SetDeviceSmoothDraw(false);
         work.SetViewTransform(laid);
         PushColourState(context, work);

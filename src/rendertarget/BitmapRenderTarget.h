@@ -11,6 +11,7 @@
 // The sources are BitmapRenderTarget*.cpp, one for each subject.
 #pragma once
 
+#include "src/colour/InkPictureLog.h"
 #include "src/colour/PageProfile.h"
 #include "src/rendertarget/FillSpanSources.h"
 #include "src/rendertarget/IBitmapRenderTarget.h"
@@ -373,6 +374,7 @@ private:
 
     Kernel::CPtr<CBitmap>         bitmap;
     PageProfile                   profile;
+    InkPictureLog                 inkPictures{InkPictureLog::Waiting}; // for a host to begin
     BitmapRenderPixelFormat::Type pixelFormat        = BitmapRenderPixelFormat::Rgba;
     BitmapRenderBlendFormat::Type blendFormat        = BitmapRenderBlendFormat::Opaque;
     EBackdropMode::Type           backdropMode       = EBackdropMode::Plain;

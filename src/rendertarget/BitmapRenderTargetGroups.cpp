@@ -100,6 +100,7 @@ int BitmapRenderTarget::BeginDraw() {
     incomplete  = false;
     lacksBitmap = !mainRenderer.GetPixels();
     warnings.clear();
+    inkPictures.Begin();
     return Success;
 }
 

@@ -9,11 +9,13 @@
 #include "src/render/DrawingSessions.h"
 #include "src/render/Sessions.h"
 #include "src/text/Font.h"
+#include "tests/colour/Samples.h"
 #include "tests/rendertarget/Target.h"
 #include "tests/support/LineKinds.h"
 #include "tests/support/Pixels.h"
 
 #include <TovixGDI/Fills.h>
+#include <TovixGDI/Host.h>
 #include <TovixGDI/LineStyles.h>
 #include <TovixGDI/Meshes.h>
 
@@ -366,6 +368,29 @@ double CountBlack(const TovixPixels::View& view, const CRect& area) {
         for (int x = area.left; x < area.right; ++x)
             sum += (255 - view.Row(y)[4 * x]) / 255.;
     return sum;
+}
+
+TEST(BothRoads, ThatPicturesInInksPassNoProfileIsLoggedOnceForAPage) {
+    const CCMYKBitmap         picture(20, 20, 32);
+    const CGDIColourTransform screen = ToWideScreen();
+    for (const bool managed : {false, true}) {
+        int              lines = 0;
+        const AtScopeEnd quiet([] { Host().log = nullptr; });
+        Host().log = [&](std::string_view) { ++lines; };
+        PixelPages pages;
+        if (managed) {
+            pages.context.SetColourTransform(&screen);
+            pages.target.SetColourTransform(&screen);
+        }
+        for (int page = 0; page < 2; ++page) {
+            pages.context.DrawBitmap(&picture, CRect(0, 0, 20, 20));
+            pages.target.BeginDraw();
+            pages.target.DrawBitmap(&picture, CRect(0, 0, 20, 20), nullptr, nullptr,
+                                    RenderTargetBitmapQuality::Nearest);
+            pages.target.EndDraw();
+        }
+        EXPECT_EQ(lines, managed ? 0 : 2);
+    }
 }
 
 TEST(BothRoads, CirclesAreRoundOnAPageInPixels) {

@@ -1094,6 +1094,36 @@ TEST_F(Pages, AResourcesJpegIsPassedOnWhileItShowsTheSame) {
     EXPECT_FALSE(isPassedOn());
 }
 
+TEST_F(Pages, PicturesThatLeaveTheirInksByAPlainFormulaAreLoggedOnceForAPage) {
+    const CCMYKBitmap picture(20, 20, 32);
+    const CRect       places[] = {Points(0, 0, 20, 20), Points(30, 0, 50, 20), Points(60, 0, 80, 20)};
+    TreeRenderTarget  recorder;
+    recorder.BeginDraw();
+    for (const CRect& place : places)
+        recorder.DrawBitmap(&picture, place, nullptr, nullptr, RenderTargetBitmapQuality::Nearest);
+    recorder.EndDraw();
+    for (const auto space : {ColourSpace::Rgb, ColourSpace::Native})
+        for (const bool recorded : {false, true}) {
+            int              told = 0;
+            const AtScopeEnd quiet([] { Host().log = nullptr; });
+            Host().log = [&](std::string_view line) { told += line.find("plain formula") != line.npos; };
+            settings.colourSpace = space;
+            if (recorded) {
+                Open();
+                device->BeginPage(MixedPage::paper);
+                PDFRenderTreeVisitor(device.get()).Render(recorder.GetTree());
+                device->EndPage();
+                Close();
+            } else {
+                Publish([&](CRenderContext& context) {
+                    for (const CRect& place : places)
+                        context.DrawBitmap(&picture, place);
+                });
+            }
+            EXPECT_EQ(told, space == ColourSpace::Rgb) << recorded;
+        }
+}
+
 TEST_F(Pages, InksOfAPlainFormulaAreLoggedOnce) {
     settings.colourSpace = ColourSpace::Cmyk;
     MixedPage        content;

@@ -115,6 +115,8 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
         DrawPictureBox(rect, {}, true);
         return NoBitmap;
     }
+    inkPictures.Check(*picture, pixelFormat == BitmapRenderPixelFormat::Cmyka || drawMode,
+                      GetColourTransform());
     CRect device = Intersection(GetCurrentTransform().ApplyToMaxRect(rect), effectiveClipRect);
     if (std::ranges::none_of(distortions, &DistortionEntry::BendsPictures))
         return RasterizeBitmap(picture, nullptr, rect, device, brush, quality) ? Success : NoBitmap;

@@ -199,6 +199,9 @@ void DeviceRenderTreeVisitor::VisitBitmap(const TreeNodeBitmap* node) {
     if (node->GetResource() && picture->IsSubSampled())
         device->OutputWarning(DescribeReducedPicture(node->GetResource()->GetFileName()));
     const CGDIBrush* const brush = node->GetBrush();
+    inkPictures.Check(*picture,
+                      GetColourSpace() != RenderTreeDeviceSettings::ColourSpace::Rgb || device->GetDrawMode(),
+                      GetDocTransform(false).get());
     device->SetWorldTransform(node->GetTransform());
     const Type action = device->GetBitmapAction(picture.get(), node->GetRect(), brush);
 

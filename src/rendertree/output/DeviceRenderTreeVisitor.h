@@ -1,5 +1,6 @@
 #pragma once
 
+#include "src/colour/InkPictureLog.h"
 #include "src/rendertree/RenderTreeVisitor.h"
 #include "src/rendertree/output/OutputErrors.h"
 #include "src/rendertree/output/RenderTreeDevice.h"
@@ -144,6 +145,7 @@ private:
     TCProgress*                            progress    = nullptr;
     const TreeNode*                        rasterised  = nullptr; // whole, so that its other parts are done
     bool                                   needsPlates = false;   // the page; some may have own plates
+    InkPictureLog                          inkPictures;
 };
 
 } // namespace TovixGDI
