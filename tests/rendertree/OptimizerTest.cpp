@@ -1,5 +1,6 @@
 #include "src/rendertree/output/RenderTreeDevice.h"
 #include "tests/rendertree/Recording.h"
+#include "tests/support/MixedPage.h"
 
 #include <algorithm>
 #include <random>
@@ -82,6 +83,20 @@ TEST(Optimizer, GathersWhatLiesCloseAndKeepsTheOrderOfWhatOverlaps) {
         const std::string recorded = ShapeOf(tree->GetRoot());
         EXPECT_EQ(ShapeOf(Optimized(*tree, each.transparency)->GetRoot()), each.shape);
         EXPECT_EQ(ShapeOf(tree->GetRoot()), recorded);
+    }
+}
+
+// What a device takes as it is would lose its own resolution.
+TEST(Optimizer, PicturesJoinOnlyWhatTheyOverlap) {
+    const auto picture = MixedPage::MakePicture(24);
+    for (const auto& [left, shape] :
+         {std::pair(5, "SimpleGroup(Rectangle Bitmap)"), std::pair(11, "Rectangle Bitmap")}) {
+        const auto tree = Record([&](IRenderTarget& target) {
+            Paint(target, {0, 0, 10, 10}, CGDIBrush(RGB(255, 0, 0)));
+            target.DrawBitmap(picture.get(), {left, 0, left + 10, 10}, nullptr, nullptr,
+                              RenderTargetBitmapQuality::Nearest);
+        });
+        EXPECT_EQ(ShapeOf(Optimized(*tree, Alpha)->GetRoot()), shape);
     }
 }
 

@@ -57,8 +57,12 @@ bool RenderTreeOptimizer::NeedsRaster(const TreeNode& node) const {
                DeviceBitmapAction::Raster;
 }
 
-bool RenderTreeOptimizer::CanCombine(const NodeCache& entry, const CRect& bounds) const {
-    if (!entry.rasterise && !entry.node->AsBitmap())
+// A picture that the device takes as it is would lose its own resolution, so it joins only where it has to do
+// with one of the run.
+bool RenderTreeOptimizer::CanCombine(const NodeCache& entry, const CRect& bounds,
+                                     std::span<const CRect> joined) const {
+    const auto overlaps = [&](const CRect& box) { return BoxesOverlap(box, entry.box); };
+    if (!entry.rasterise && (!entry.node->AsBitmap() || std::ranges::none_of(joined, overlaps)))
         return false;
     CRect both;
     both.UnionRect(bounds, entry.box);
@@ -70,7 +74,7 @@ bool RenderTreeOptimizer::CanCombine(const NodeCache& entry, const CRect& bounds
 // past so many that a page of thousands would be searched for each.
 RenderTreeOptimizer::Run RenderTreeOptimizer::TakeRun(std::span<NodeCache> entries) const {
     Run                run{entries.front().node};
-    std::vector<CRect> skipped;
+    std::vector<CRect> skipped, joined{entries.front().box};
     CRect              bounds = entries.front().box;
     for (NodeCache& entry : entries.subspan(1)) {
         if (skipped.size() == mostSkipped)
@@ -78,8 +82,9 @@ RenderTreeOptimizer::Run RenderTreeOptimizer::TakeRun(std::span<NodeCache> entri
         if (!entry.node)
             continue;
         const auto overlaps = [&](const CRect& box) { return BoxesOverlap(box, entry.box); };
-        if (CanCombine(entry, bounds) && std::ranges::none_of(skipped, overlaps)) {
+        if (CanCombine(entry, bounds, joined) && std::ranges::none_of(skipped, overlaps)) {
             bounds.UnionRect(bounds, entry.box);
+            joined.push_back(entry.box);
             run.push_back(std::exchange(entry.node, nullptr));
         } else if (overlaps(bounds)) {
             break;

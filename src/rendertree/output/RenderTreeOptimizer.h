@@ -32,7 +32,7 @@ private:
 
     void FindRuns(const TreeNodeGroup&);
     bool NeedsRaster(const TreeNode&) const;
-    bool CanCombine(const NodeCache&, const CRect& bounds) const;
+    bool CanCombine(const NodeCache&, const CRect& bounds, std::span<const CRect> joined) const;
     Run  TakeRun(std::span<NodeCache> fromSeed) const;
     void CopyChildren(RenderTree& arranged, const TreeNodeGroup& from, TreeNodeGroup& to) const;
 
