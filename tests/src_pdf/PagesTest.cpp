@@ -1071,6 +1071,30 @@ TEST_F(Pages, AFineGrainedPictureInAShapeIsAveraged) {
             EXPECT_NEAR(BYTE(ColourAt(*seen, left * 300 / 72 + i, 90 + i)), 127, 40) << left << " " << i;
 }
 
+TEST_F(Pages, APhotographIsCoarserOnTheWebAndTheShapeThatItFillsIsSharp) {
+    const auto photo = MakePtr<CLtBitmap>(CSize(300, 200), 24);
+    photo->Clear(RGB(0, 0, 0));
+    CFillBitmap fill;
+    fill.SetBitmapForFill(photo);
+    fill.SetControlsForNonTiling(T2DDblRect(MixedPage::paper));
+    const CGDIBrush inside(&fill, nullptr);
+    const CGDIPen   line(&fill, MakePtr<CLineStyleSolid>(12'000.0).get());
+    const CGDIFont  font(u"Liberation Sans", -90'000);
+    settings = PDFSettings(true);
+    PublishTree([&](IRenderTarget& target) {
+        target.DrawEllipse(Points(20, 20, 180, 120), &inside, nullptr, 0, 36000);
+        target.DrawTextPos(CPoint(20'000, 220'000), u"OS", {}, &inside, nullptr, &font, nullptr, 0, false);
+        target.DrawEllipse(Points(220, 20, 380, 120), nullptr, &line, 0, 36000);
+    });
+    int black = 0, grey = 0;
+    for (const TovixPixels::Colour32 colour : ColoursOf(*Poppler(600))) {
+        black += BYTE(colour) < 30;
+        grey += BYTE(colour) >= 30 && BYTE(colour) < 225;
+    }
+    EXPECT_GT(black, 1'000'000);
+    EXPECT_LT(grey, 30'000); // a pixel along each edge
+}
+
 TEST_F(Pages, AResourcesJpegIsPassedOnWhileItShowsTheSame) {
     const Filters filters;
     test::Run("convert -size 160x120 -seed 1 plasma: -quality 50 " + folder.Path("photo.jpg"));

@@ -129,6 +129,8 @@ private:
     void OutputFill(GraphicOutputContext);
     void OutputFillAsBands(GraphicOutputContext&);
     int  GetFillBandCount(const TreeNodeGraphic&) const;
+    void OutputFillAsPicture(GraphicOutputContext&);
+    void OutputPicture(const GraphicOutputContext&, const CGDIBrush&, const CRect& box);
     void OutputStroke(const GraphicOutputContext&);
     void OutputStrokeInUnits(GraphicOutputContext);
 

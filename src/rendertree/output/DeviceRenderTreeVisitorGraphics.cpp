@@ -4,6 +4,8 @@
 #include "src/colour/DrawMode.h"
 #include "src/fills/gradients/FillGradient.h"
 #include "src/lines/OutlineLineVisitor.h"
+#include "src/render/DrawingSessions.h"
+#include "src/rendertree/RenderTree.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
 #include "src/rendertree/output/OutputColours.h"
 #include "src/text/EnlargedText.h"
@@ -291,7 +293,9 @@ void DeviceRenderTreeVisitor::OutputPenAndFill(GraphicOutputContext& shape) {
 void DeviceRenderTreeVisitor::OutputFill(GraphicOutputContext shape) {
     DistortGeometry(shape);
     shape.TakeArea();
-    if (shape.action & Bands && !shape.drawn->GetBrush()->GetFill()->IsSolid())
+    if (shape.action & FillAsPicture)
+        OutputFillAsPicture(shape);
+    else if (shape.action & Bands && !shape.drawn->GetBrush()->GetFill()->IsSolid())
         OutputFillAsBands(shape);
     else
         DrawGeometry(shape, shape.drawn->GetBrush(), CGDIPen::GetNull());
@@ -349,6 +353,50 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
         });
         device->SetWorldTransform(toPage);
     });
+}
+
+void DeviceRenderTreeVisitor::OutputFillAsPicture(GraphicOutputContext& shape) {
+    const CRect box    = shape.curve ? shape.curve->GetBBox() : shape.GetPolygons().GetBBox();
+    const bool  pushed = PushGeometryClip(shape);
+    if (pushed)
+        InClip(pushed, [&] { OutputPicture(shape, *shape.drawn->GetBrush(), box); });
+    else
+        OutputGraphicAsRaster(shape);
+}
+
+// Of the paint alone, over the box and a little more: the clip that the device has gives it its edges.
+void DeviceRenderTreeVisitor::OutputPicture(const GraphicOutputContext& shape, const CGDIBrush& paint,
+                                            const CRect& box) {
+    constexpr int       rim     = 2; // pixels
+    const T2DLtGeneral& toPage  = shape.drawn->GetTransform();
+    const T2DLtGeneral  toPaint = (toPage + rasterScale).GetInverse();
+    CRect               area    = (toPage + rasterScale).ApplyToMaxRect(box);
+    if (const CRect shown = device->GetShownArea(); !shown.IsRectEmpty())
+        area.IntersectRect(area, rasterScale.ApplyToMaxRect(shown));
+    if (const TreeNodeGroup* const around = shape.node->GetParent())
+        area = around->ApproximateClip(area, rasterScale, 1);
+    if (area.IsRectEmpty() || !toPage.HasInverse())
+        return;
+
+    CRect beyond = area;
+    beyond.InflateRect(rim, rim);
+    const auto alone = Kernel::MakePtr<RenderTree>();
+    alone->BeginTree();
+    alone->SetViewTransform(rasterScale);
+    alone->SetDeviceRect(beyond);
+    auto* const ground = alone->MakeNode<TreeNodeRectangle>(
+        TreeNodeGraphic::Paint{.brush = Kernel::MakePtr<CGDIBrush>(paint.GetFill(), nullptr)},
+        toPaint.ApplyToMaxRect(beyond));
+    ground->SetTransform(&toPage);
+    ground->SetDeviceBBox(beyond);
+    TreeNode* const nodes[] = {ground};
+    alone->GetRoot()->SetChildren(nodes);
+
+    const AtScopeEnd count([&, outer = std::exchange(progress, nullptr)] {
+        progress = outer;
+        device->SetWorldTransform(toPage);
+    });
+    OutputAsRaster(ground, area, true);
 }
 
 // On whole units that can be seen, the polygons of a line would lose some of its width.
@@ -424,13 +472,19 @@ void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
 void DeviceRenderTreeVisitor::DrawLineStylePolygon(const GraphicOutputContext& shape,
                                                    const T2DPolyPolygon& polygons, const CGDIBrush* paint,
                                                    RenderTargetFillMode::Type fillMode) {
-    if (!shape.distortLineStyles) {
-        DrawFilledPolyPolygon(polygons, paint, fillMode);
+    T2DPolyPolygon bent;
+    if (shape.distortLineStyles)
+        DistortPolyPolygon(bent = polygons, shape.drawn, true);
+    const T2DPolyPolygon& line = shape.distortLineStyles ? bent : polygons;
+    if (!(shape.action & LineAsPicture))
+        return DrawFilledPolyPolygon(line, paint, fillMode);
+    if (line.IsEmpty())
         return;
-    }
-    T2DPolyPolygon bent = polygons;
-    DistortPolyPolygon(bent, shape.drawn, true);
-    DrawFilledPolyPolygon(bent, paint, fillMode);
+    device->SetPolyFillMode(fillMode);
+    if (device->PushPolyPolygonClip(line))
+        InClip(true, [&] { OutputPicture(shape, *paint, line.GetBBox()); });
+    else
+        Fail(OutputError::FillRefused);
 }
 
 } // namespace TovixGDI

@@ -24,7 +24,9 @@ enum : Type {
     Apart          = 4,  // fill and line in two calls
     EndsAsPolygons = 8,  // the device draws the body of the line
     LineAsPolygons = 16, // ends and body
-    Bands          = 32  // a gradient as polygons of one colour each
+    Bands          = 32, // a gradient as polygons of one colour each
+    FillAsPicture  = 64, // of all colours, inside the sharp shape
+    LineAsPicture  = 128 // likewise
 };
 } // namespace DevicePenBrushAction
 
