@@ -90,7 +90,8 @@ TovixPixels::View GetDrawnPixels(const CBitmap& bitmap) {
     return marked ? marked->GetSourceView() : view;
 }
 
-CPtr<CBitmap> CopyWithMask(const CBitmap& picture, const CBitmap& mask) {
+CPtr<CBitmap> CopyWithMask(const CBitmap& picture, const CBitmap& mask, bool smooth) {
+    const auto    how = smooth ? ResampleOption::Smooth : ResampleOption::Nearest;
     const CSize   size(std::max(picture.Width(), mask.Width()), std::max(picture.Height(), mask.Height()));
     CPtr<CBitmap> copy;
     if (picture.IsCMYK())
@@ -98,10 +99,10 @@ CPtr<CBitmap> CopyWithMask(const CBitmap& picture, const CBitmap& mask) {
     else
         copy = CopyWithAlpha(picture);
     if (copy && copy->Size() != size)
-        copy = copy->CreateResizedClone(size.cx, size.cy, ResampleOption::Nearest);
+        copy = copy->CreateResizedClone(size.cx, size.cy, how);
 
     const auto levels = Kernel::MakePtr<CMemoryBitmap>(size.cx, size.cy, 8, Kernel::ColourOrder::Grey);
-    ResampleBitmap(*levels, mask.GetView(), ResampleOption::Nearest);
+    ResampleBitmap(*levels, mask.GetView(), how);
     for (int y = 0; copy && copy->IsTransparent() && y < size.cy; ++y)
         for (int x = 0; x < size.cx; ++x)
             levels->GetView().Row(y)[x] =

@@ -22,9 +22,9 @@ Kernel::CPtr<CLtBitmap> CopyWithAlpha(const CBitmap&);
 // The pixels to draw. Where a colour is transparent and the picture has no room to say so, those of a copy.
 TovixPixels::View GetDrawnPixels(const CBitmap&);
 
-// The picture, whose opacities a mask of 8 bits lessens. Both are stretched to the larger size; inks stay
-// inks. Throws when there is no memory.
-Kernel::CPtr<CBitmap> CopyWithMask(const CBitmap&, const CBitmap& mask);
+// The picture, whose opacities a mask of 8 bits lessens. Both are stretched to the larger size, smoothly or
+// not; inks stay inks. Throws when there is no memory.
+Kernel::CPtr<CBitmap> CopyWithMask(const CBitmap&, const CBitmap& mask, bool smooth);
 
 // Fills a bitmap of the source's layout, palette and key, but of another size. Indices and keys cannot be
 // mixed: their colours are, and then go back into what they were. False when there is no memory.

@@ -354,8 +354,9 @@ bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& re
     FillDrawing drawing;
     drawing.transform = toDevice + (band ? T2DLtGeneral(band->GetWhole(), toDevice.ApplyToMaxRect(rect))
                                          : T2DLtGeneral(bitmap.GetClipRect(), GetPlace(rect, toDevice)));
-    drawing.smooth    = GetDeviceSmoothDraw();
-    drawing.filter    = FilterType::Triangle; // pictures are often finer than this one
+    drawing.smooth =
+        fill.IsTransparency() ? GetBitmapSmoothing() != RC_BitmapSmoothing::None : GetDeviceSmoothDraw();
+    drawing.filter = FilterType::Triangle; // pictures are often finer than this one
     if (!fill.IsTransparency()) {
         drawing.colourTransform  = ForSurface(GetColourTransform(), bitmap.IsCMYK());
         drawing.recolour         = GetDevice() ? GetDevice()->GetReColour() : nullptr;

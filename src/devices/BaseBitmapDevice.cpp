@@ -202,7 +202,7 @@ FilterType CBaseBitmapDevice::GetFilterUnder(const T2DLtGeneral& transform) cons
 }
 
 FillDrawing CBaseBitmapDevice::DescribeTransparency(const T2DLtGeneral& transform) const {
-    return {.transform = transform, .filter = GetFilterUnder(transform)};
+    return {.transform = transform, .smooth = own.smoothLevels, .filter = GetFilterUnder(transform)};
 }
 
 FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const CRect& logicalBox) const {

@@ -97,6 +97,9 @@ public:
     FilterType SetResampleFilter(FilterType filter) { return std::exchange(own.filter, filter); }
     FilterType GetResampleFilter() const override { return own.filter; }
 
+    // Where masks and the pictures of transparencies are enlarged
+    void SetSmoothLevels(bool smooth) { own.smoothLevels = smooth; }
+
     void  SetDeviceClipRect(const CRect&) override;
     void  SetFrameClipRect(const CRect& rect) override { state.frameClipRect = rect; }
     CRect GetFrameClipRect() const { return state.frameClipRect; }
@@ -132,6 +135,9 @@ protected:
 
     FillDrawing DescribeFill(const T2DLtGeneral&, const CRect& logicalBox) const;
     FillDrawing DescribeTransparency(const T2DLtGeneral&) const;
+    bool        SmoothsMasks() const { // that filter does so to pictures
+        return own.smoothLevels || own.filter == FilterType::Lanczos3;
+    }
 
 private:
     FilterType            GetFilterUnder(const T2DLtGeneral&) const;
@@ -159,7 +165,8 @@ private:
         TransparencyKind transparencyKind = TransparencyKind::None;
         BYTE             flatOpacity      = 255;
 
-        FilterType                     filter = FilterType::Nearest;
+        FilterType                     filter       = FilterType::Nearest;
+        bool                           smoothLevels = false;
         CIntensityGenerator            generator;
         std::shared_ptr<const ClipMap> lastClip;
     } own;

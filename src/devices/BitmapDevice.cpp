@@ -36,7 +36,8 @@ Plane CopyMask(const CBitmap& mask, CPoint origin, const CRect& area) {
 
 // A mask of about the size that the shape's box has on the target lies there, pixel for pixel and upright.
 // Any other is stretched over the box and turns with it.
-Plane PlaceMask(const CBitmap& mask, const T2DLtGeneral& toDevice, const CRect& box, const CRect& area) {
+Plane PlaceMask(const CBitmap& mask, const T2DLtGeneral& toDevice, const CRect& box, const CRect& area,
+                bool smooth) {
     const T2DDblRect onDevice = toDevice.ApplyToDRect(box);
     const CRect      used     = Intersection(mask.GetClipRect(), CRect(CPoint(), mask.Size()));
     if (mask.GetBitsPerPixel() != 8 || used.IsRectEmpty())
@@ -52,7 +53,8 @@ Plane PlaceMask(const CBitmap& mask, const T2DLtGeneral& toDevice, const CRect& 
     const SamplePlacement   placement =
         fits ? SamplePlacement{.u = 0.5 - origin.x, .v = 0.5 - origin.y}
                : SamplePlacement::Fit(levels.width, levels.height, box, toDevice, averaging);
-    const PictureSampler sampler(levels, placement, {.filter = averaging});
+    const PictureSampler sampler(levels, placement,
+                                 {.smooth = smooth, .resized = !fits, .levels = true, .filter = averaging});
     const Plane          placed(area);
     for (int y = area.top; y < area.bottom; ++y)
         sampler.Sample(area.left, y, area.Width(), placed.view, 0, y - area.top);
@@ -150,8 +152,9 @@ bool CBitmapDevice::FillWithInkEdge(const T2DArrayPoint& points, const CArray<in
     const Plane covers(area);
     outline.Render(area, covers.view.bits, covers.view.pitch);
     edge.Apply(covers, state.currentTransform, true);
-    return BlendCovers(covers, state.currentTransform, box,
-                       mask ? PlaceMask(*mask, state.currentTransform, points.GetBBox(), area) : Plane());
+    return BlendCovers(
+        covers, state.currentTransform, box,
+        mask ? PlaceMask(*mask, state.currentTransform, points.GetBBox(), area, SmoothsMasks()) : Plane());
 }
 
 bool CBitmapDevice::BlendColourEdge(const BrushEdge& edge) {
@@ -192,7 +195,7 @@ bool CBitmapDevice::FillPolygons(const T2DArrayPoint& points, const CArray<int>&
 
     const CRect box = mask || !IsPlainColour() ? points.GetBBox() : CRect();
     if (mask)
-        content.mask = PlaceMask(*mask, state.currentTransform, box, content.area);
+        content.mask = PlaceMask(*mask, state.currentTransform, box, content.area, SmoothsMasks());
 
     BlendRule rule;
     if (!PreparePaper(content) || !PrepareFill(content, state.currentTransform, box, rule) ||

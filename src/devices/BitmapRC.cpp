@@ -120,6 +120,7 @@ void CBitmapRC::BindDevice(const CRect& clip) {
     std::unique_ptr<CBitmapDevice> made = NewBitmapDevice();
     made->SetBitmap(bitmap.get());
     made->SetResampleFilter(filter);
+    made->SetSmoothLevels(GetBitmapSmoothing() != RC_BitmapSmoothing::None);
     made->SetBlenderThread(blenderThread.get());
     CRenderContext::Create(std::move(made));
     SetDeviceClipRect(clip);
@@ -290,6 +291,12 @@ FilterType CBitmapRC::SetResampleFilter(FilterType wanted) {
     if (CBitmapDevice* const device = GetBitmapDevice())
         device->SetResampleFilter(wanted);
     return std::exchange(filter, wanted);
+}
+
+RC_BitmapSmoothing CBitmapRC::SetBitmapSmoothing(RC_BitmapSmoothing smoothing) {
+    if (CBitmapDevice* const device = GetBitmapDevice())
+        device->SetSmoothLevels(smoothing != RC_BitmapSmoothing::None);
+    return CRenderContext::SetBitmapSmoothing(smoothing);
 }
 
 double CBitmapRC::GetWarpAccuracy() const { return GetInverseTransform().ApplyTo(1.0 / 32); }

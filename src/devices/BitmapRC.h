@@ -90,6 +90,8 @@ public:
     // previous one.
     FilterType SetResampleFilter(FilterType);
 
+    RC_BitmapSmoothing SetBitmapSmoothing(RC_BitmapSmoothing) override;
+
     // Thin lines of played metafiles are a pixel wide; as on the output, where the bitmap is a part of a page
     // for one.
     void   SetThinLinesOf(const CRenderContext& output, const T2DLtGeneral& toPixels);

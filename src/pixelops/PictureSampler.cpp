@@ -155,7 +155,7 @@ PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where
         options.keyColour.reset();
     const bool keyed = options.keyColour || options.keyIndex;
 
-    options.smooth = options.smooth && options.resized && habits.smooths && !keyed;
+    options.smooth = options.smooth && options.resized && (habits.smooths || options.levels) && !keyed;
 
     if (source.IsEmpty()) {
         source = {};

@@ -29,6 +29,7 @@ struct SamplePlacement {
 struct SampleOptions {
     bool       smooth  = false;
     bool       resized = true;                // false: most layouts need no smoothing
+    bool       levels  = false;               // its greys are opacities, which are smoothed as colours are
     FilterType filter  = FilterType::Nearest; // the others average when reducing
 
     std::optional<COLORREF> keyColour; // pixels of this colour are transparent

@@ -108,7 +108,8 @@ void CRenderContext::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) {
 void CRenderContext::DoDrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect,
                                           const Kernel::CPtr<CMemoryBitmap>& mask, const CString& name) {
     const bool masked = bitmap && mask && !bitmap->GetView().IsEmpty() && mask->GetBitsPerPixel() == 8;
-    DoDrawBitmap(masked ? CopyWithMask(*bitmap, *mask).get() : bitmap, rect, name);
+    const bool smooth = GetBitmapSmoothing() != RC_BitmapSmoothing::None;
+    DoDrawBitmap(masked ? CopyWithMask(*bitmap, *mask, smooth).get() : bitmap, rect, name);
 }
 
 void CRenderContext::DoDrawTiledFrame(const CBitmap*, const CRect&, const CString&, const CFrameParams&) {

@@ -234,7 +234,7 @@ protected:
     FillSpanRequest GetFillRequest(const CRect& area) const;
 
     SpanPaint MakePaint(const CGDIBrush&, const CRect& area) const; // its fill and its transparency
-    void      AddTransparency(SpanPaint&, const CFill* transparency, const CRect& area) const;
+    void AddTransparency(SpanPaint&, const CFill* transparency, const CRect& area, bool smooth = false) const;
     void AddBlendTexture(SpanPaint&, const T2DLtGeneral& toPixels, const CRect& area) const; // comes last
     bool HasBlendTexture() const { return InBlendTexture(); }
 

@@ -83,8 +83,8 @@ SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& are
     return paint;
 }
 
-void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transparency,
-                                         const CRect& area) const {
+void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transparency, const CRect& area,
+                                         bool smooth) const {
     if (!transparency || transparency->IsNone() || paint.IsEmpty())
         return;
     if (const auto* const flat = dynamic_cast<const CTransparencyFlat*>(transparency))
@@ -93,6 +93,7 @@ void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transpar
     request.format          = SpanFormat::Opacity;
     request.colourTransform = nullptr; // for levels are no colours
     request.drawMode        = nullptr;
+    request.smooth          = smooth;
     paint.AddOpacity(CreateFillSpanConverter(transparency, request));
 }
 

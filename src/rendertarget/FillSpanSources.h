@@ -21,6 +21,7 @@ struct FillSpanRequest {
     const CGDIColourTransform* colourTransform = nullptr;
     const CDrawMode*           drawMode        = nullptr;
     bool                       fromGrey        = false; // of a picture: black ink alone is made of it
+    bool                       smooth          = false; // a picture of levels that is enlarged
 };
 
 // Of a fill of any kind. Null: it cannot be drawn.

@@ -3,6 +3,7 @@
 #include "platform/common/Memory.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/MemoryBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/ColourManager.h"
@@ -23,6 +24,7 @@
 #include "src/metafile/TovixMetaFileRC.h"
 #include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/resources/BitmapResource.h"
 #include "src/winmetafile/SummaryInformation.h"
 #include "tests/colour/Samples.h"
@@ -685,6 +687,53 @@ TEST_F(Pages, EnlargedPicturesAreSmoothWhereTheHostAsksForIt) {
                 const int grey = RedOf(ColourAt(*Ghostscript(path, 72, 1, 1), 180, 150));
                 EXPECT_NEAR(grey, smooth ? 140 : 255, smooth ? 60 : 3) << recorded;
             }
+}
+
+TEST_F(Pages, EnlargedMasksAreSmoothWherePicturesAre) {
+    const auto black = MakePtr<CLtBitmap>(CSize(400, 300), 24);
+    black->Clear(RGB(0, 0, 0));
+    const auto mask           = MakePtr<CMemoryBitmap>(2, 1, 8, Kernel::ColourOrder::Grey);
+    mask->GetView().Row(0)[0] = 255;
+    CTransparencyBitmap fade;
+    fade.SetBitmapForFill(mask);
+    fade.SetControlsForNonTiling(T2DDblRect(MixedPage::paper));
+    const CGDIBrush faded(CFill::GetNull(), &fade);
+
+    const auto greyOf = [](const TovixPixels::View& page) { return int(BYTE(ColourAt(page, 180, 150))); };
+    for (const bool smooth : {false, true})
+        for (const bool asFill : {false, true}) {
+            Drawing    page([&](CRenderContext& context) {
+                if (smooth)
+                    context.SetBitmapSmoothing(RC_BitmapSmoothing::Smooth);
+                const CBrushSession brush(&context, asFill ? faded : *CGDIBrush::GetNull());
+                if (asFill)
+                    context.DrawBitmap(black.get(), MixedPage::paper);
+                else
+                    context.DrawBitmapWithMask(black.get(), MixedPage::paper, mask);
+            });
+            const auto draw = [&](IRenderTarget& target) {
+                target.DrawBitmap(black.get(), MixedPage::paper, &faded, nullptr,
+                                  smooth ? RenderTargetBitmapQuality::Bilinear
+                                         : RenderTargetBitmapQuality::Nearest);
+            };
+            std::vector<int> greys{greyOf(*page.DrawInContext())};
+            Publish(page);
+            greys.push_back(greyOf(*Poppler()));
+            if (asFill) {
+                BitmapRenderTarget target;
+                target.Create(MixedPage::points, BitmapRenderPixelFormat::Rgba,
+                              BitmapRenderBlendFormat::Opaque);
+                target.Clear(CRGBColour(RGB(255, 255, 255)));
+                target.SetViewTransform(T2DLtScale(0.001));
+                draw(target);
+                greys.push_back(greyOf(*target.Detach(nullptr)));
+                PublishTree(draw);
+                greys.push_back(greyOf(*Poppler()));
+            }
+            for (const int grey : greys)
+                EXPECT_NEAR(grey, smooth ? 105 : 0, smooth ? 25 : 3)
+                    << testing::PrintToString(greys) << smooth << asFill;
+        }
 }
 
 TEST_F(Pages, ManyTranslucentObjectsAreFlattenedTogether) {

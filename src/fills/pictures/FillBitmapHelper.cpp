@@ -300,8 +300,10 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& pict
 
     // Its edges are placed on the outer pixels, so the steps between pixels are too long to tell what is
     // reduced: those of 2 or 3 pixels would be averaged.
-    SampleOptions options{
-        .smooth = smooth, .resized = !pixelForPixel, .filter = pixelForPixel ? FilterType::Nearest : filter};
+    SampleOptions options{.smooth  = smooth,
+                          .resized = !pixelForPixel,
+                          .levels  = format == SpanFormat::Opacity,
+                          .filter  = pixelForPixel ? FilterType::Nearest : filter};
     if (const CTransparencyAttributes* keys = transparencyAttributes; keys && format != SpanFormat::Opacity) {
         if (keys->IsTransparencyColourBased())
             options.keyColour = keys->GetTransparencyColour();

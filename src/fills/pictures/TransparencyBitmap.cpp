@@ -43,6 +43,7 @@ std::unique_ptr<SpanSource> CTransparencyBitmap::Prepare(const FillDrawing& draw
     if (!greys)
         return nullptr;
     CFillBitmapHelper helper = MakeHelper(drawing);
+    helper.smooth            = drawing.smooth.value_or(false);
     helper.filter            = drawing.filter.value_or(GetFilterType());
     return IsTiling() ? helper.PrepareTiled(greys->GetView(), format, area)
                       : helper.PrepareStretched(greys->GetView(), format);

@@ -44,8 +44,9 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
                                          !fill.IsTiling()            ? BitmapFillExtendMode::Clone
                                          : fill.WantInvertedTiling() ? BitmapFillExtendMode::Reflect
                                                                      : BitmapFillExtendMode::Repeat,
-                                         reduced ? RenderTargetBitmapQuality::Bilinear
-                                                 : RenderTargetBitmapQuality::Nearest,
+                                         reduced || (request.smooth && !fill.IsTiling())
+                                             ? RenderTargetBitmapQuality::Bilinear
+                                             : RenderTargetBitmapQuality::Nearest,
                                          toPicture, sampling);
 }
 

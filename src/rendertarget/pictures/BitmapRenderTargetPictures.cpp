@@ -328,7 +328,8 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     }
 
     SpanPaint paint(std::move(colours));
-    AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area);
+    AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area,
+                    quality != RenderTargetBitmapQuality::Nearest);
     AddInnerBrushEdgeSpanConverter(paint, edge, request.area);
     paint.AddOpacity(std::move(mask));
     AddBlendTexture(paint, GetViewTransform(), request.area);
