@@ -2,6 +2,7 @@
 
 #include "platform/base/ByteReader.h"
 #include "platform/base/ByteWriter.h"
+#include "platform/common/Bands.h"
 #include "platform/swf/Reader.h"
 
 #include <algorithm>
@@ -34,31 +35,91 @@ WaveFormat ReadWaveFormat(ByteReader in) {
     return usable && !in.IsBad() ? format : WaveFormat();
 }
 
-// To 16 bits and two channels at most, in straight lines between the samples
+// The next higher rate loses nothing. Above the highest there is none.
+int ChooseRate(int rate) {
+    const auto enough = std::ranges::lower_bound(Sound::Rates, rate);
+    return std::min(int(enough - Sound::Rates), int(std::size(Sound::Rates)) - 1);
+}
+
+// Between the samples runs the one curve without tones that their rate cannot hold: each sample spreads as a
+// sinc, faded out by a window. Towards a lower rate the curve loses what that cannot hold.
+class Interpolation {
+public:
+    Interpolation(int fromRate, int toRate)
+        : narrowing(toRate < fromRate ? kept * toRate / fromRate : 1),
+          reach(int(std::ceil(lobes / narrowing))) {
+        static const std::vector<float> made = MakeTable();
+        table                                = made;
+    }
+
+    int GetReach() const { return reach; } // samples before and after a place
+
+    // For the samples from index + 1 - reach on, of a place that lies behind index by a share of a sample
+    void GetWeights(double share, std::span<float> weights) const {
+        for (int i = 0; i < std::ssize(weights); ++i) {
+            const double place = std::min(std::abs(i + 1 - reach - share) * narrowing, double(lobes)) * steps;
+            const int    entry = int(place);
+            weights[i]         = float(Between(table[entry], table[entry + 1], place - entry) * narrowing);
+        }
+    }
+
+private:
+    static constexpr int    lobes = 24, steps = 512; // steps of the table to a lobe
+    static constexpr double kept = 0.95;             // the rest fades out below the limit
+
+    static std::vector<float> MakeTable() {
+        std::vector<float> values(lobes * steps + 2);
+        values[0] = 1;
+        for (int i = 1; i < lobes * steps; ++i) {
+            const double x = std::numbers::pi * i / steps, turn = x / lobes;
+            values[i] = float(
+                i % steps ? std::sin(x) / x * (0.42 + 0.5 * std::cos(turn) + 0.08 * std::cos(2 * turn)) : 0);
+        }
+        return values;
+    }
+
+    double                 narrowing;
+    int                    reach;
+    std::span<const float> table;
+};
+
+// To 16 bits and two channels at most
 std::optional<Sound> Convert(const WaveFormat& format, std::span<const BYTE> data) {
     Sound sound;
-    sound.rate            = NearestRate(format.rate);
-    sound.stereo          = format.channels > 1;
-    const int    rate     = Sound::Rates[sound.rate];
-    const size_t frame    = size_t(format.channels) * format.bytesEach;
-    const size_t given    = data.size() / frame;
-    const size_t resulted = given * rate / format.rate;
-    if (!resulted || resulted > MostMovieBytes / 4)
+    sound.rate             = ChooseRate(format.rate);
+    sound.stereo           = format.channels > 1;
+    const int     rate     = Sound::Rates[sound.rate];
+    const size_t  frame    = size_t(format.channels) * format.bytesEach;
+    const int64_t given    = int64_t(data.size() / frame);
+    const int64_t resulted = given * rate / format.rate;
+    if (!resulted || resulted > int64_t(MostMovieBytes / 4))
         return {};
 
-    const auto sample = [&](size_t index, int channel) {
-        const BYTE* last = &data[std::min(index, given - 1) * frame + (channel + 1) * format.bytesEach - 1];
+    const auto sample = [&](int64_t index, int channel) {
+        const BYTE* last = &data[index * frame + (channel + 1) * format.bytesEach - 1];
         return format.bytesEach == 1 ? (*last - 128) * 256 : int16_t(last[0] << 8 | last[-1]);
     };
-    ByteWriter out;
-    for (size_t i = 0; i < resulted; ++i) {
-        const size_t index = i * format.rate / rate;
-        const double share = double(i * format.rate % rate) / rate;
-        for (int channel = 0; channel <= int(sound.stereo); ++channel)
-            out.U16(RoundHalfUp(Between(sample(index, channel), sample(index + 1, channel), share)));
-    }
+    const Interpolation curve(format.rate, rate);
+    const int           reach = curve.GetReach(), channels = 1 + sound.stereo;
+    sound.data.resize(size_t(2) * channels * resulted);
+    ParallelRows(int(resulted), channels * reach, [&](int first, int last) {
+        std::vector<float> weights(format.rate == rate ? 0 : 2 * size_t(reach));
+        for (int64_t i = first; i < last; ++i) {
+            const int64_t index = i * format.rate / rate;
+            curve.GetWeights(double(i * format.rate % rate) / rate, weights);
+            for (int channel = 0; channel < channels; ++channel) {
+                double value = weights.empty() ? sample(index, channel) : 0;
+                for (int64_t k = 0; k < std::ssize(weights); ++k)
+                    value += weights[k] *
+                             sample(std::clamp<int64_t>(index + 1 - reach + k, 0, given - 1), channel);
+                const auto  level = Clamp<int16_t>(RoundHalfUp(value));
+                BYTE* const to    = &sound.data[2 * (channels * i + channel)];
+                to[0]             = BYTE(level);
+                to[1]             = BYTE(level >> 8);
+            }
+        }
+    });
     sound.samples = uint32_t(resulted);
-    sound.data    = std::move(out.bytes);
     return sound;
 }
 

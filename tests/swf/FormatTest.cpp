@@ -1,3 +1,4 @@
+#include "platform/base/ByteWriter.h"
 #include "platform/base/Text.h"
 #include "platform/common/Compress.h"
 #include "platform/geometry/Cubic.h"
@@ -15,7 +16,10 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 using namespace swf;
+using namespace std::string_view_literals;
 
 namespace {
 
@@ -27,6 +31,21 @@ Bytes Wave() {
         "RIFF\0\0\0\0WAVEodd \1\0\0\0x\0fmt \x10\0\0\0\1\0\2\0\x40\x1F\0\0\0\0\0\0\2\0\x08\0"
         "data\xFF\xFF\xFF\xFF\x80\x80\x90\x80\xA0\x80\xB0\x80\xC0\x80\xD0\x80";
     return {file, file + sizeof file - 1};
+}
+
+// Mono, 16 bits, a quarter of a second
+Bytes Tone(int rate, int hertz, double loud) {
+    const std::string_view riff = "RIFF\0\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0"sv, end = "\2\0\x10\0data"sv;
+    ByteWriter             out;
+    for (const char c : riff)
+        out.U8(BYTE(c));
+    out.U32(rate).U32(2 * rate);
+    for (const char c : end)
+        out.U8(BYTE(c));
+    out.U32(rate / 4 * 2);
+    for (int i = 0; i < rate / 4; ++i)
+        out.U16(int(loud * std::sin(2 * std::numbers::pi * hertz / rate * i)));
+    return out.bytes;
 }
 
 const Pixels twoPixels{{2, 1}, {10, 20, 30, 255, 255, 0, 255, 51}};
@@ -204,8 +223,8 @@ TEST(MovieFormat, BitmapsOfOtherWriters) {
 
 TEST(MovieFormat, SoundsAndVideos) {
     const Sound wave = ReadSound(Wave()).value();
-    EXPECT_EQ(std::tuple(wave.rate, wave.stereo, wave.samples), std::tuple(0, true, 4u));
-    EXPECT_NEAR(wave.data.at(4) | wave.data.at(5) << 8, 4096 * 8000 / 5512.0, 1);
+    EXPECT_EQ(std::tuple(wave.rate, wave.stereo, wave.samples), std::tuple(1, true, 8u));
+    EXPECT_NEAR(wave.data.at(16) | wave.data.at(17) << 8, 4 * 4096 * 8000 / 11025.0, 300);
     EXPECT_NEAR(ReadSound(Fixture("tone.mp3")).value().GetMilliseconds(), 540, 40);
 
     Bytes file = Fixture("bars.flv");
@@ -216,6 +235,43 @@ TEST(MovieFormat, SoundsAndVideos) {
         file[13] = 8; // now without its data tag
     }
     EXPECT_FALSE(ReadSound(file) || ReadVideo(Wave()) || Read(file));
+}
+
+// Recorders and telephones have rates that movies lack.
+TEST(MovieFormat, SoundsOfAnyRateKeepTheirTones) {
+    constexpr double loud = 12000;
+    struct Case {
+        int    rate, tone, kept; // Hz
+        double level;
+    };
+    for (const auto& [rate, tone, kept, level] : {Case{8000, 3000, 11025, loud},
+                                                  {12000, 4500, 22050, loud},
+                                                  {16000, 6000, 22050, loud},
+                                                  {22050, 9000, 22050, loud},
+                                                  {32000, 12000, 44100, loud},
+                                                  {48000, 18000, 44100, loud},
+                                                  {48000, 23500, 44100, 0},
+                                                  {96000, 1000, 44100, loud},
+                                                  {96000, 40000, 44100, 0}}) {
+        SCOPED_TRACE(testing::Message() << rate << " " << tone);
+        const Sound sound = ReadSound(Tone(rate, tone, loud)).value();
+        EXPECT_EQ(Sound::Rates[sound.rate], kept);
+        EXPECT_NEAR(sound.GetMilliseconds(), 250, 1);
+
+        // How much of the tone is in it, and what else
+        double cosine = 0, sine = 0, power = 0;
+        int    count = 0;
+        for (size_t i = sound.samples / 4; i < sound.samples / 2; ++i, ++count) {
+            const double value = int16_t(sound.data[2 * i] | sound.data[2 * i + 1] << 8),
+                         angle = 2 * std::numbers::pi * tone / kept * i;
+            cosine += 2 * value * std::cos(angle);
+            sine += 2 * value * std::sin(angle);
+            power += 2 * value * value;
+        }
+        const double found = std::hypot(cosine, sine) / count;
+        EXPECT_NEAR(std::sqrt(power / count), level, loud / 50);
+        EXPECT_NEAR(level ? found : 0, level, loud / 50);
+    }
 }
 
 TEST(MovieFormat, ALoopDoesNotStartASoundOverItself) {
