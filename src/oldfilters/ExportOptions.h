@@ -27,15 +27,18 @@ public:
     int bitDepth = 8, resolution = 96;
     int width = 0, height = 0; // pixels; the export of an animated GIF sets them
 
-    int optimisedPalette = 0;               // 0: a fixed one
-    int dither = 0, transparencyDither = 0; // none, ordered, error diffusion
-    int numColours = 256;                   // of a GIF
+    int optimisedPalette   = 0;   // 0: a fixed one
+    int dither             = 0;   // none, ordered, error diffusion
+    int transparencyDither = 0;   // the same; only for single pictures, never for an animation
+    int numColours         = 256; // of a GIF
 
     int compression = 0; // TIFF: none, LZW, PackBits
     int quality = 100, lossless = 0;
     int interlaced = 0; // of a GIF
     int cmyk       = 0; // TIFF
 
+    // Where pixels are either clear or opaque, soft edges and shadows lie on the matte colour, if it is used.
+    // Else they end half way, or are dithered.
     int      transparent = 0, useMatteColour = 0;
     COLORREF matteColour = RGB(255, 255, 255);
 

@@ -104,6 +104,9 @@ LeadBitmap ReduceFrame(const LeadBitmap& frame, const std::vector<RGBQUAD>& pale
     if (plan.key != Reduction::NoKey) {
         const View alpha = NewLike(colours, Layout::Grey8);
         Kernel::StripAlpha(alpha, colours);
+        if (plan.matte &&
+            plan.transparencyDither == DitherMode::None) // soft edges and shadows show whole on it
+            ChangeStored(alpha, nullptr, [](uint64_t level) { return level ? 255 : 0; });
         const int index = plan.key == Reduction::FirstEntry ? 0 : int(palette.size());
         if (!PaintKey(result, MaskFromAlpha(alpha, plan.transparencyDither),
                       palette.empty() ? leadKeyColour : PALETTEINDEX(index)))

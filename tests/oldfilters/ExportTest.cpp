@@ -226,6 +226,22 @@ TEST_F(OlderExport, AnAnimatedGif) {
         CFilterLeadTools::ExportAsAnimatedGIF(shop.Name("missing/a.gif"), &frames, nullptr, &options));
 }
 
+TEST_F(OlderExport, AnAnimatedGifKeepsSoftShadowsOnTheMatte) {
+    const auto  shadow = BitmapOf(Photograph(30, 10), 32);
+    const CRect faint(10, 0, 30, 10), clear(20, 0, 30, 10);
+    Kernel::ClearImage(*shadow, 0x28000000, &faint);
+    Kernel::ClearImage(*shadow, 0, &clear);
+    shadow->SetTransparent(true);
+    LeadBitmapList frames(2, HandleOf(*shadow));
+    options.transparent = options.useMatteColour = options.optimisedPalette = 1;
+    options.matteColour                                                     = RGB(255, 255, 255);
+    ASSERT_TRUE(CFilterLeadTools::ExportAsAnimatedGIF(shop.Name("a.gif"), &frames, nullptr, &options));
+    const auto seen = ColoursOf(shop.See("a.gif[0]", *shadow));
+    EXPECT_NEAR(Channel(seen[15], 1), 255 - 0x28, 2);
+    EXPECT_EQ(Channel(seen[15], 3), 255u);
+    EXPECT_EQ(Channel(seen[25], 3), 0u);
+}
+
 // A disc that wanders over a still photograph, and the same over nothing
 TEST_F(OlderExport, AnAnimatedGifKeepsItsTimeAndItsHolesAndSaysNothingTwice) {
     options.filterId = Lead::Gif;
