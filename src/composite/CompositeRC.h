@@ -137,6 +137,10 @@ protected:
 
     virtual PictureLimit GetPictureLimit() const; // of those who read the output
 
+    // Around a place of a picture that is made for the output, whose readers would blur what lies between
+    // their own pixels
+    virtual CRect AlignToPixels(const CRect& onDevice) const { return onDevice; }
+
     // What strokes curves for the device may be less able than it: false, and the line's outline is filled.
     virtual bool CanStroke(const T2DPolyCurve&) const { return true; }
 

@@ -464,8 +464,15 @@ void CCompositeRC::PlaceOnDevice(const PlatedPicture& picture, const CRect& onDe
 
 // Which CreateOver and MakeFillBitmap make over the rectangle. One that is too large to hold comes in bands.
 void CCompositeRC::PlaceMade(const CRect& rect, double dpi, const Making& make, const Shape* inside) {
-    if (!PlaceInBands(rect, dpi, make, inside))
-        PlaceWhole(GetCurrentTransform().ApplyToMaxRect(rect), make, inside);
+    if (PlaceInBands(rect, dpi, make, inside))
+        return;
+    const CRect      exact = GetCurrentTransform().ApplyToMaxRect(rect), onDevice = AlignToPixels(exact);
+    const AtScopeEnd restore([&, outer = band] { band = outer; });
+    if (onDevice != exact) {
+        band           = PlanRaster(GetTransparentBitmapSize(rect, dpi));
+        band->onDevice = onDevice;
+    }
+    PlaceWhole(onDevice, make, inside);
 }
 
 void CCompositeRC::PlaceWhole(const CRect& onDevice, const Making& make, const Shape* inside) {

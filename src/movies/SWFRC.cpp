@@ -134,10 +134,20 @@ bool CSWFRC::FlattensBlendMode(Fill::BlendMode mode, bool) const {
     return !ground.isFromBefore && (ground.isWhole || (!transparent && background == RGB(255, 255, 255)));
 }
 
-// The device drops what is narrower than 2 pixels, and a thin dashed rule would be.
+// Of the stage. The device drops what is narrower than 2 pixels, and a thin dashed rule would be.
+CRect CSWFRC::GetPixels(const CRect& onDevice) const {
+    CRect pixels  = toPixels.ApplyToDRect(onDevice).RoundOut();
+    pixels.right  = std::max(pixels.right, pixels.left + 2);
+    pixels.bottom = std::max(pixels.bottom, pixels.top + 2);
+    return pixels;
+}
+
+CRect CSWFRC::AlignToPixels(const CRect& onDevice) const {
+    return onDevice.IsRectEmpty() ? onDevice : toPixels.GetInverse().ApplyTo(GetPixels(onDevice), false);
+}
+
 CSize CSWFRC::GetTransparentBitmapSize(const CRect& rect, double) const {
-    const CSize size = toPixels.ApplyTo(GetCurrentTransform().ApplyToMaxRect(rect).Size());
-    return {std::max(size.cx, 2), std::max(size.cy, 2)};
+    return GetPixels(GetCurrentTransform().ApplyToMaxRect(rect)).Size();
 }
 
 // An object may move onto the stage later, and the camera back from it. But what runs far off in all

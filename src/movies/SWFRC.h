@@ -76,6 +76,7 @@ protected:
 
     CRect        GetShownArea() const override;
     PictureLimit GetPictureLimit() const override;
+    CRect        AlignToPixels(const CRect& onDevice) const override;
 
     bool             IsPenBetterAsBitmap() const override;
     bool             IsPenAPicture() const override;
@@ -99,6 +100,7 @@ private:
         bool isMorph = false, inThisFrame = false;
     };
 
+    CRect  GetPixels(const CRect& onDevice) const;
     double Tween(const MotionTransform&, double time, FlashTweenEnvelope, double start, double end);
     int    GetRotation(const MotionTransform&, double time, double pathAngle);
     Pose   GetPose(const MotionTransform&, double share);

@@ -99,6 +99,36 @@ TEST(MovieExport, ALineFromAPointToItselfIsADotIfItsCapsAreRound) {
         }
 }
 
+// Players blur what lies between the pixels of the stage.
+TEST(MovieExport, LinesThatBecomePicturesAreSharpOnWholePixels) {
+    constexpr int                                 kinds = 42, apart = 20;
+    std::vector<std::unique_ptr<CLineStyleSolid>> styles;
+    for (int kind = 1; kind <= kinds; ++kind) {
+        styles.push_back(std::make_unique<CLineStyleSolid>(2 * MoviePixel));
+        styles.back()->SetFinishLineEnd(LineEnd::Type(kind));
+    }
+    styles.push_back(std::make_unique<CLineStyleSolid>(8 * MoviePixel));
+    styles.back()->SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
+
+    const CSize size(100, apart * (kinds + 2));
+    MovieExport movie(InPixels(0, 0, size.cx, size.cy));
+    movie.Object(1, {}, [&](CRenderContext& on) {
+        int y = 0;
+        for (const auto& style : styles) {
+            const CPenSession pen(&on, CFillSolid::GetStockBlack(), style.get());
+            y += apart * MoviePixel;
+            on.LineTo(10 * MoviePixel, y, 60 * MoviePixel, y);
+        }
+    });
+    movie.ShowLast();
+    movie.Save();
+    const auto picture = Play(movie.folder.Name("movie.swf"), size);
+    Show(*picture, "movie-lines");
+    const auto colours = ColoursOf(*picture);
+    for (int y = 0; y < size.cy; ++y)
+        EXPECT_THAT(colours[y * size.cx + 25] & 0xFFFFFF, testing::AnyOf(0, 0xFFFFFF)) << y;
+}
+
 TEST(MovieExport, FramesPlaceMoveAndRemove) {
     MovieExport     movie;
     MotionTransform fading;
