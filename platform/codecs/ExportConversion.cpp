@@ -108,7 +108,7 @@ View OnWhite(const Picture& picture) {
 
 // Into a palette made for it, whose last entry stands for what is less than half opaque
 View Quantised(const Picture& picture) {
-    constexpr int entries = 256, clear = entries - 1;
+    constexpr int entries = 256;
     const View    colours = Converted(picture, Layout::Rgb32);
     const auto    isClear = [](uint64_t word) { return Channel(Colour32(word), 3) < 128; };
     const bool    anyClear =
@@ -121,8 +121,11 @@ View Quantised(const Picture& picture) {
                 quantizer.AddColour(DWORD(word), 1);
         return true;
     });
-    RGBQUAD palette[entries];
+    RGBQUAD palette[entries] = {};
     quantizer.SetColourTable(palette);
+    int clear = entries - anyClear;
+    while (clear > 1 && TovixPixels::ToColour(palette[clear - 1]) == 0) // black, and needed, is the first
+        --clear;
 
     View shape    = {Layout::Pal8, colours.width, colours.height};
     shape.palette = palette;
@@ -130,7 +133,8 @@ View Quantised(const Picture& picture) {
     if (indices.IsEmpty())
         return {};
     View visible    = indices;
-    visible.palette = visible.palette.first(entries - anyClear);
+    visible.palette = indices.palette.first(clear);
+    indices.palette = indices.palette.first(clear + anyClear);
     Kernel::CopyPixels(visible, colours);
     if (anyClear) {
         StoredPass(indices, colours,

@@ -121,8 +121,9 @@ int CLtBitmap::BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitm
                                      COLORREF reservedColour, bool reserve) {
     if (!source)
         return 0;
-    const auto table =
-        GatherPalette(*source, bitsPerPixel, reserve ? std::optional(reservedColour) : std::nullopt);
+    auto table = GatherPalette(*source, bitsPerPixel, reserve ? std::optional(reservedColour) : std::nullopt);
+    if (!table.empty())
+        table.resize(size_t(1) << bitsPerPixel);
     std::ranges::copy(table, out);
     return int(table.size());
 }

@@ -75,18 +75,22 @@ CPtr<CBitmap> ToInks(const CBitmap& source, const tagExportInfo& settings) {
 // With transparency entry 0 is kept for it, and has a colour that no other has. Empty: an unknown type.
 std::vector<RGBQUAD> BuildExportPalette(const View& source, PaletteType type, bool transparent, int depth) {
     std::vector<RGBQUAD> palette(256);
+    const size_t         whole = size_t(1) << depth;
+    size_t               used  = whole;
     if (type == PaletteType::WebSafe)
         CreateWebsafePalette(palette.data(), depth, 0, transparent);
-    else if (type == PaletteType::Optimised)
+    else if (type == PaletteType::Optimised) {
         palette = GatherPalette(source, depth, transparent ? std::optional<COLORREF>(0) : std::nullopt);
-    else if (type == PaletteType::Grey || type == PaletteType::GreyOnly)
+        used    = palette.size();
+    } else if (type == PaletteType::Grey || type == PaletteType::GreyOnly)
         CreateGrayPalette(palette.data(), depth, 0, transparent);
     else
         return {};
 
-    palette.resize(size_t(1) << depth);
+    palette.resize(whole);
     if (transparent)
-        palette[0] = ToQuad(FindUnusedColour(&palette[1], int(palette.size()) - 1));
+        palette[0] = ToQuad(FindUnusedColour(&palette[1], int(whole) - 1));
+    palette.resize(used);
     return palette;
 }
 
@@ -119,7 +123,7 @@ CPtr<CBitmap> ToPalette(const CBitmap& source, const tagExportInfo& settings) {
 
     // No opaque pixel may get the transparent entry, so the others are counted from 0 at first.
     View indices    = *result;
-    indices.palette = indices.palette.subspan(transparent);
+    indices.palette = indices.palette.first(palette.size()).subspan(transparent);
     if (!DitherPixels(indices, colours, settings.dither))
         return nullptr;
     if (transparent) {

@@ -31,6 +31,8 @@ std::vector<RGBQUAD> GatherPalette(const View& source, int bitsPerPixel, std::op
                 quantizer.AddColour(colours[i], 0);
         }
     quantizer.SetColourTable(&palette[first]);
+    while (palette.size() > first + 1 && ToColour(palette.back()) == 0) // black, and needed, is the first
+        palette.pop_back();
     return palette;
 }
 

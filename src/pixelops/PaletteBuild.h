@@ -7,8 +7,9 @@
 
 namespace TovixGDI {
 
-// 2^bitsPerPixel entries from all pixels, transparent ones too. A reserved colour becomes entry 0, marked by
-// 1 in its fourth byte. Empty: the source has no layout, or the depth is not 1 to 8.
+// As many entries as all pixels need, transparent ones too, and at most 2^bitsPerPixel. A reserved colour
+// becomes entry 0, marked by 1 in its fourth byte. Empty: the source has no layout, or the depth is not 1
+// to 8.
 std::vector<RGBQUAD> GatherPalette(const TovixPixels::View& source, int bitsPerPixel,
                                    std::optional<COLORREF> reserved = {});
 

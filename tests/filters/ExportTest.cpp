@@ -125,6 +125,27 @@ TEST_F(Export, ATransparentEntryBecomesAlphaOrTheMatte) {
     }
 }
 
+TEST_F(Export, APictureOfFewColoursHasAShortPalette) {
+    CLtBitmap   button(CSize(60, 20), 32);
+    const CRect middle(10, 8, 50, 12), hole(0, 0, 5, 5);
+    button.Clear(0xFFCC6600);
+    Kernel::ClearImage(button, 0xFFFFFFFF, &middle);
+    for (const bool transparent : {false, true}) {
+        if (transparent)
+            Kernel::ClearImage(button, 0, &hole);
+        button.SetTransparent(transparent);
+        for (const GUID& format : {FormatId::Gif, FormatId::Png}) {
+            Filter::RawData file;
+            ASSERT_TRUE(filters.Save(static_cast<CBitmap*>(&button), file, format, 8,
+                                     CompressionPreset::Default, false));
+            EXPECT_LT(file->GetSize(), 200u);
+            EXPECT_EQ(Difference(PictureOf(*filters.Load(file->GetBytes(), nullptr)), PictureOf(button)), 0);
+        }
+        const auto file = TovixIMG::LibGif::GetCodec().Encode(PictureOf(button));
+        EXPECT_LT(file->GetSize(), 120u);
+    }
+}
+
 TEST_F(Export, APaletteLiesOnTheMatte) {
     const auto    source   = BitmapOf(test::Picture(Layout::Rgb32, {0xFF102030, 0x80000000, 0x00123456}), 32);
     tagExportInfo settings = Suiting(*source, FormatId::Gif);
