@@ -54,7 +54,7 @@ public:
     virtual void SetMorphDrawing(bool); // as the next, it holds for all of an object: until after EndObject
     virtual void SetButtonDrawing(bool);
     virtual void StartObject();
-    virtual void EndMorphDrawStep();
+    virtual void EndMorphDrawStep();  // each takes one frame, and the last all that are left
     virtual void EndButtonDrawStep(); // up, over, down, and the area that answers
     virtual void EndObject();
 

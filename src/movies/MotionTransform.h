@@ -23,8 +23,10 @@ struct MotionTransform {
     double startTime = 0, endTime = 1;
     int    pathNode = 0; // the tween runs from this node of the path to the next
 
-    CRGBColour baseColour, startColour, endColour; // as it was drawn, and as it is to look
-    T2DCurve   motionPath;                         // without one it moves in a straight line
+    // As it was drawn, and as it is to look. Where these fade, each shape of the object fades by itself, and
+    // what lies beneath it in the same object shows through.
+    CRGBColour baseColour, startColour, endColour;
+    T2DCurve   motionPath; // without one it moves in a straight line
     int        anchorX = 0, anchorY = 0;
 
     CTweenOptions  tweenOptions;
