@@ -1,6 +1,8 @@
 #include "platform/swf/Reader.h"
 
+#include "platform/base/ByteReader.h"
 #include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/objects/File.h"
 #include "platform/swf/Bits.h"
 
@@ -748,8 +750,20 @@ std::optional<Movie> Read(std::span<const BYTE> file) {
 }
 
 std::optional<Movie> ReadFile(const CString& path) {
-    const std::optional<Bytes> file = LoadBytes(path);
-    return file ? Read(*file) : std::nullopt;
+    const std::optional<Bytes> file   = LoadBytes(path);
+    std::optional<Movie>       movie  = file ? Read(*file) : std::nullopt;
+    const auto                 isLzma = [&] {
+        return std::ranges::equal(ByteReader(*file).Block(3), std::string_view("ZWS"));
+    };
+    if (!movie)
+        TCTraceError(FormatA("%s cannot be played as a movie: %s", ToUtf8(path),
+                             !TCFileName(path).Exists() ? "there is no such file"
+                             : !file                    ? "it cannot be read, or is too large"
+                             : isLzma()                 ? "it is packed by LZMA, which is not read"
+                                                        : "it is damaged, or no Flash movie"));
+    else if (movie->damaged)
+        TCTraceError(ToUtf8(path) + " is not played whole: it is damaged or cut off");
+    return movie;
 }
 
 std::optional<Bytes> LoadBytes(const CString& path) {

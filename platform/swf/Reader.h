@@ -12,7 +12,7 @@ constexpr size_t MostMovieBytes = size_t(256) << 20; // unpacked
 // Nothing: it is no movie. Of a damaged one comes what could be read. Unknown tags are passed
 // over. Time and memory are bounded.
 std::optional<Movie> Read(std::span<const BYTE> file);
-std::optional<Movie> ReadFile(const CString& path);
+std::optional<Movie> ReadFile(const CString& path); // what is missing or damaged is logged
 
 // All bytes of a file; nothing where it cannot be read, or is longer than a movie may be
 std::optional<Bytes> LoadBytes(const CString& path);

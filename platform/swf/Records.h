@@ -307,7 +307,8 @@ struct Video {
     CSize              size; // pixels
     int                codec = 0;
     double             rate  = 0;
-    std::vector<Bytes> packets; // one for each frame
+    std::vector<Bytes> packets;       // one for each frame
+    bool               isCut = false; // the file ends within a frame
 };
 
 // Another movie, made a sprite of this one; see Import.h. The reader never gives one.

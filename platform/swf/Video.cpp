@@ -53,7 +53,9 @@ std::optional<Video> ReadVideo(std::span<const BYTE> file) {
     while (in.Take(4)) {
         const uint32_t head = in.BigU32(), time = std::rotr(in.BigU32(), 8);
         in.Take(3);
-        const auto data = in.Block(head & 0xFFFFFF);
+        const size_t left = in.Left();
+        const auto   data = in.Block(head & 0xFFFFFF);
+        video.isCut       = left && in.IsBad();
         if (head >> 24 == DataTag && !video.size.cx) {
             video.size = {int(FindNumber(data, "width")), int(FindNumber(data, "height"))};
             video.rate = FindNumber(data, "framerate");

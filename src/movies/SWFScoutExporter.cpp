@@ -456,6 +456,9 @@ int CSWFScoutExporter::AddVideoFromFileName(const CString& file) {
         video ? Work::VideoFacts{video->size, int(video->packets.size()), video->rate} : Work::VideoFacts();
     if (!video)
         return -1;
+    if (video->isCut)
+        TCTraceError(FormatA("%s is cut off, and the movie gets only its first %d frames", ToUtf8(file),
+                             int(video->packets.size())));
     work->Need(video->codec >= 4 ? 8 : video->codec == 3 ? 7 : 6);
     return work->Add(std::move(*video));
 }

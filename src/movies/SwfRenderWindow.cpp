@@ -47,8 +47,7 @@ void SwfRenderWindow::OnCreate() {
     }
     control = std::make_unique<TCShockwaveFlash>(size);
     control->put_FlashVars(wrapper->GetSwfFile().CreateFlashVars());
-    if (const CString& path = wrapper->GetSwfFile().path; !control->put_Movie(path))
-        TCTraceError(ToUtf8(path) + " cannot be played as a movie");
+    control->put_Movie(wrapper->GetSwfFile().path);
 }
 
 void SwfRenderWindow::OnTimer() {

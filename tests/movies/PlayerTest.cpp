@@ -532,6 +532,26 @@ TEST(Player, TellsOnceWhatItLacks) {
     EXPECT_EQ(std::ranges::count(log, '|'), 1) << log;
 }
 
+TEST(Player, TellsWhyAMovieIsNotPlayedWhole) {
+    const TempFolder folder;
+    const swf::Bytes movie  = swf::Write(ButtonMovie()).value();
+    swf::Bytes       packed = movie;
+    packed[0]               = 'Z';
+    WriteFile(folder.Path("whole"), movie);
+    WriteFile(folder.Path("cut"), {movie.begin(), movie.end() - 30});
+    WriteFile(folder.Path("packed"), packed);
+    std::string log;
+    Host().log = [&](std::string_view line) { log.append(line.substr(line.rfind('/') + 1)).append("|"); };
+    for (const char* name : {"whole", "cut", "packed", "missing"}) {
+        TCShockwaveFlash player(CSize(100, 100));
+        EXPECT_EQ(player.put_Movie(folder.Name(name)), log.empty() || name == std::string("cut"));
+    }
+    Host().log = nullptr;
+    EXPECT_EQ(log, "cut is not played whole: it is damaged or cut off|"
+                   "packed cannot be played as a movie: it is packed by LZMA, which is not read|"
+                   "missing cannot be played as a movie: there is no such file|");
+}
+
 TEST(Player, FiresTheEventsOfClipsAndButtons) {
     const char* const clipEvents[]   = {"keyUp",  "keyDown",   "up",      "down",     "move",
                                         "unload", "frame",     "load",    "dragOver", "out",

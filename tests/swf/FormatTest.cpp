@@ -235,6 +235,9 @@ TEST(MovieFormat, SoundsAndVideos) {
         file[13] = 8; // now without its data tag
     }
     EXPECT_FALSE(ReadSound(file) || ReadVideo(Wave()) || Read(file));
+    EXPECT_FALSE(ReadVideo(file).value().isCut);
+    file.resize(file.size() * 3 / 4);
+    EXPECT_TRUE(ReadVideo(file).value().isCut);
 }
 
 // Recorders and telephones have rates that movies lack.
