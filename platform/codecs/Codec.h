@@ -50,7 +50,8 @@ public:
                                   const Allocator& = NewPixels) const;
 
     // What an animation shows, step by step, each a whole screen; of other files the one picture. Shown with
-    // these delays and disposals they are the animation again.
+    // these delays and disposals they are the animation again. Of a damaged one come the frames before that,
+    // and the last has a loss.
     virtual std::vector<Frame> DecodeFrames(Bytes file, const ImportLib::ImportOptions& = {}) const;
 
     // Any layout, as the nearest that the format has. Null: no pixels, too many, or an unknown compression.

@@ -39,6 +39,8 @@ class GifReader : public Reader {
 public:
     enum class Found { Frame, End, Damage };
 
+    static constexpr const char* damagedFrame = "a frame is damaged or cut off, and it ends before that";
+
     explicit GifReader(Bytes file) : input{file} {}
     ~GifReader() override { DGifCloseFile(gif, nullptr); }
 
@@ -163,7 +165,8 @@ bool HasHoles(const View& screen) {
     return false;
 }
 
-// Frames paint over what the earlier ones left, each with its own palette, so the results have none.
+// Frames paint over what the earlier ones left, each with its own palette, so the results have none. Where
+// one is cut off or damaged they end.
 std::vector<Frame> PlayFrames(GifReader& reader, const Header& header, const ImportOptions& options) {
     const int     halvings   = options.GetHalvings();
     const int64_t screenArea = int64_t(header.width) * header.height;
@@ -177,9 +180,14 @@ std::vector<Frame> PlayFrames(GifReader& reader, const Header& header, const Imp
     // Previews take less memory, and may have more frames.
     int64_t            spent = 0;
     std::vector<Frame> frames;
+    const auto         end = [&] {
+        if (!frames.empty())
+            frames.back().loss = GifReader::damagedFrame;
+        return std::move(frames);
+    };
     for (auto found = GifReader::Found::Frame; found != GifReader::Found::End; found = reader.NextFrame()) {
         if (found == GifReader::Found::Damage)
-            return {};
+            return end();
         const CRect place = reader.Place();
         spent += std::max(screenArea, int64_t(place.Width()) * place.Height());
         if (spent >> 2 * std::min(halvings, 2) > Codec::GetPixelLimit())
@@ -188,8 +196,10 @@ std::vector<Frame> PlayFrames(GifReader& reader, const Header& header, const Imp
         if (reader.Disposal() == DISPOSE_PREVIOUS)
             Kernel::CopyPixels(saved, screen, &place, &place);
         const View frame = NewPixels(PlanImport({screen}, options, halvings).view);
-        if (frame.IsEmpty() || !reader.Paint(screen))
+        if (frame.IsEmpty())
             return {};
+        if (!reader.Paint(screen))
+            return end();
         Import(frame, {screen}, halvings, options);
         frames.push_back({{frame}, 0, 0, reader.Delay(), Frame::Stays});
         if (frames.size() > 1 && HasHoles(screen)) // through which the one before would show

@@ -136,7 +136,8 @@ bool SaveFile(const RawData& file, const CString& path) {
     return file && TCFileName(path).Save(file->GetData(), file->GetSize());
 }
 
-bool LoadFrames(const Codec& codec, Bytes file, Bitmaps& frames, const ImportLib::ImportOptions& options) {
+bool LoadFrames(const Codec& codec, Bytes file, Bitmaps& frames, const ImportLib::ImportOptions& options,
+                std::string* loss) {
     if (frames.empty() || !frames.front())
         return false;
     Bitmaps loaded;
@@ -145,6 +146,8 @@ bool LoadFrames(const Codec& codec, Bytes file, Bitmaps& frames, const ImportLib
         const View view   = bitmap ? CreateLike(*bitmap, picture.view) : View();
         if (!Kernel::CopyPixels(view, picture.view))
             return false;
+        if (loss)
+            *loss = picture.loss;
         TakeDescription(*bitmap, std::exchange(picture, {}));
         loaded.push_back(bitmap);
     }

@@ -35,8 +35,10 @@ bool LoadBitmap(const Codec&, Bytes file, Kernel::CBaseBitmap*, const ImportLib:
 // Likewise out of another bitmap, as a file with its pixels would be loaded with that much sub-sampling
 bool ReduceBitmap(const Kernel::CBaseBitmap& from, int halvings, Kernel::CBaseBitmap* to);
 
-// The list arrives with one empty bitmap, and leaves with one of that class for each frame.
-bool LoadFrames(const Codec&, Bytes file, Bitmaps& frames, const ImportLib::ImportOptions&);
+// The list arrives with one empty bitmap, and leaves with one of that class for each frame. With a loss, an
+// animation ends before its damage.
+bool LoadFrames(const Codec&, Bytes file, Bitmaps& frames, const ImportLib::ImportOptions&,
+                std::string* loss = nullptr);
 
 bool SaveFile(const RawData&, const CString& path); // complete or not at all; null is not saved
 
@@ -134,8 +136,14 @@ struct LibGif : Front<LibGif> {
 
     static const Codec& GetCodec();
 
+    // All frames of an animation or, where one is damaged, none
     static bool Load(const CString& path, Bitmaps& frames, const ImportOptions& options = {}) {
-        return LoadFrames(GetCodec(), Source(path), frames, options);
+        Bitmaps     loaded = frames;
+        std::string loss;
+        if (!LoadFrames(GetCodec(), Source(path), loaded, options, &loss) || !loss.empty())
+            return false;
+        frames = std::move(loaded);
+        return true;
     }
     using Front::Load;
 

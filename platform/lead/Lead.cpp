@@ -113,6 +113,8 @@ Result LoadList(Bytes file, LeadBitmapList& list) {
     list.clear();
     if (Identify(file) == Gif) {
         list = LibGif::GetCodec().DecodeFrames(file);
+        if (!list.empty() && !list.back().loss.empty())
+            list.clear();
         return list.empty() ? Damaged : Done;
     }
     const Result result = Load(file, list.emplace_back());

@@ -1,5 +1,6 @@
 #include "src/filters/CodecFilter.h"
 
+#include "platform/base/Verify.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/File.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -144,8 +145,11 @@ void CodecFilter::PreviewFrames(const CString& path, Previews& previews, CSize b
     wanted.SetPreview();
 
     TovixIMG::Bitmaps frames{Kernel::MakePtr<CLtBitmap>()};
-    if (!TovixIMG::LoadFrames(codec, file, frames, wanted))
+    std::string       loss;
+    if (!TovixIMG::LoadFrames(codec, file, frames, wanted, &loss))
         return;
+    if (!loss.empty())
+        TCTraceError(FormatA("%s is not previewed whole: %s", ToUtf8(path), loss));
     for (const auto& frame : frames) {
         auto& bitmap = static_cast<CLtBitmap&>(*frame);
         bitmap.ExifRotate(image.rotation);
