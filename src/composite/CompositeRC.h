@@ -85,6 +85,10 @@ public:
     CRect         CutToShown(CRect) const; // with a rim
     CRect         CutPlaceToShown(const CRect& onDevice) const;
 
+    // Around a place of a picture that is made for the output, whose readers would blur what lies between
+    // their own pixels
+    virtual CRect AlignToPixels(const CRect& onDevice) const { return onDevice; }
+
     // Whether a shape of that mode becomes one picture with what lies beneath it. Else the device blends it.
     virtual bool FlattensBlendMode(Fill::BlendMode, bool isCurve) const;
 
@@ -136,10 +140,6 @@ protected:
     virtual CRect GetShownArea() const { return GetDeviceClipRect(); }
 
     virtual PictureLimit GetPictureLimit() const; // of those who read the output
-
-    // Around a place of a picture that is made for the output, whose readers would blur what lies between
-    // their own pixels
-    virtual CRect AlignToPixels(const CRect& onDevice) const { return onDevice; }
 
     // What strokes curves for the device may be less able than it: false, and the line's outline is filled.
     virtual bool CanStroke(const T2DPolyCurve&) const { return true; }

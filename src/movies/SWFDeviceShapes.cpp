@@ -331,9 +331,11 @@ void CSWFDevice::WriteFillBitmap(const CRect& bounds) {
     const T2DLtGeneral toTwips = GetCurrentTransform() + own.toTwips;
     CRect              logical = toTwips.GetInverse().ApplyTo(bounds, false);
     const CRect        whole   = own.toTwips.GetInverse().ApplyToMaxRect(bounds);
-    const CRect        shown   = context->CutPlaceToShown(whole);
-    const bool         isCut   = shown != whole;
-    if (isCut) // the rest would cost a bitmap of many stages
+    CRect              shown = context->CutPlaceToShown(whole); // the rest would cost a bitmap of many stages
+    if (!GetCurrentTransform().IsRotateOrShear())
+        shown = context->AlignToPixels(shown);
+    const bool isPlaced = shown != whole;
+    if (isPlaced)
         logical = GetCurrentTransform().GetInverse().ApplyTo(shown, false);
     const auto bitmap =
         GetBrush().IsTransparent() ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
@@ -341,7 +343,7 @@ void CSWFDevice::WriteFillBitmap(const CRect& bounds) {
     if (image < 0)
         return;
     own.writer->SHAPE_SetImageFill(image, 1);
-    if (!isCut && !toTwips.IsRotateOrShear())
+    if (!isPlaced && !toTwips.IsRotateOrShear())
         return;
     CRect place = toTwips.ApplyTo(logical, false);
     place.NormalizeRect();

@@ -58,6 +58,7 @@ public:
     double       GetThinnestLine() const override { return CSWFDevice::unitsPerPixel; }
     double       GetDashUnit() const override { return CSWFDevice::unitsPerPixel; }
     CSize        GetTransparentBitmapSize(const CRect&, double) const override;
+    CRect        AlignToPixels(const CRect& onDevice) const override;
     bool         FlattensBlendMode(Fill::BlendMode, bool) const override;
     bool         NeedVectorText(const CString&, const CWordArray*) const override { return true; }
 
@@ -76,7 +77,6 @@ protected:
 
     CRect        GetShownArea() const override;
     PictureLimit GetPictureLimit() const override;
-    CRect        AlignToPixels(const CRect& onDevice) const override;
 
     bool             IsPenBetterAsBitmap() const override;
     bool             IsPenAPicture() const override;

@@ -129,6 +129,29 @@ TEST(MovieExport, LinesThatBecomePicturesAreSharpOnWholePixels) {
         EXPECT_THAT(colours[y * size.cx + 25] & 0xFFFFFF, testing::AnyOf(0, 0xFFFFFF)) << y;
 }
 
+TEST(MovieExport, APatternIsSharpInAShapeBetweenThePixels) {
+    const auto  tile = Kernel::MakePtr<CLtBitmap>(CSize(4, 4), 24);
+    const CRect half(0, 0, 2, 4);
+    tile->Clear(0xFFFFFF);
+    Kernel::ClearImage(*tile, 0xFF000000, &half);
+    CFillBitmap stripes;
+    stripes.SetBitmapForFill(tile);
+    stripes.SetControlsForTiling({2 * MoviePixel, 2 * MoviePixel}, {4 * MoviePixel, 2 * MoviePixel},
+                                 {2 * MoviePixel, 0});
+    MovieExport movie;
+    movie.Object(1, {}, [&](CRenderContext& on) {
+        const CBrushSession brush(&on, &stripes, CTransparency::GetNull());
+        CRect               box = InPixels(10, 10, 90, 90);
+        box.OffsetRect(MoviePixel / 3, MoviePixel / 2);
+        on.Ellipse(box);
+    });
+    movie.ShowLast();
+    movie.Save();
+    const auto colours = ColoursOf(*Play(movie.folder.Name("movie.swf"), CSize(100, 100)));
+    for (int x = 20; x < 80; ++x)
+        EXPECT_EQ(colours[50 * 100 + x] & 0xFFFFFF, x % 4 < 2 ? 0u : 0xFFFFFFu) << x;
+}
+
 TEST(MovieExport, FramesPlaceMoveAndRemove) {
     MovieExport     movie;
     MotionTransform fading;
