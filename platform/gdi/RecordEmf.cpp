@@ -3,6 +3,7 @@
 #include "platform/gdi/Records.h"
 #include "platform/pixels/PixelRows.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace TovixDC {
@@ -11,6 +12,9 @@ namespace {
 
 // Coordinates are sixteenths of a pixel throughout, so no record needs a transform.
 constexpr int unitsPerPixel = 16;
+
+constexpr CRect everywhere(INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX);
+constexpr CRect nowhere(INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN);
 
 class EmfRecorder : public Recorder {
 public:
@@ -64,11 +68,20 @@ private:
 
     void Write(emf::Record type) { Write(type, ByteWriter().Zeros(0)); }
 
-    // A drawing record begins with its bounds in pixels.
+    static CRect ToPixels(const CRect& box) { return T2DLtScale(1.0 / unitsPerPixel).ApplyToMaxRect(box); }
+
+    static CRect Common(const CRect& a, const CRect& b) { // a line may have no width
+        return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+                std::min(a.bottom, b.bottom)};
+    }
+
+    // A drawing record begins with its bounds in pixels. What the clip cuts away does not count for those of
+    // the file, by which some readers size the picture.
     ByteWriter BeginDrawing(const CRect& box, bool counts = true) {
-        const CRect pixels = T2DLtScale(1.0 / unitsPerPixel).ApplyToMaxRect(box);
-        if (counts)
-            drawn |= pixels;
+        const CRect pixels = ToPixels(box);
+        if (const CRect seen = Common(pixels, clipBox);
+            counts && seen.left <= seen.right && seen.top <= seen.bottom)
+            drawn |= seen;
         ByteWriter fields;
         Put(fields, pixels);
         return fields;
@@ -134,6 +147,7 @@ private:
 
     void WriteClip(const Clip& clip, const Units&) override {
         Write(emf::ExtSelectClipRgn, ByteWriter().U32(0).U32(RGN_COPY));
+        clipBox = everywhere;
         if (!clip)
             return;
         for (const Region& region : *clip) {
@@ -141,6 +155,11 @@ private:
             for (auto& open : GetPolygons(region.path, units.fromDevice, units.tolerance, false))
                 rings.push_back(std::move(open));
             rings = Resolve(rings, region.rule);
+            TCRect around;
+            for (const std::vector<CPoint>& ring : rings)
+                for (const CPoint point : ring)
+                    around |= point;
+            clipBox = rings.empty() ? nowhere : Common(clipBox, ToPixels(around));
             if (rings.empty()) // nothing is visible; players pass over an empty path
                 rings = {{{0, 0}, {1, 0}, {0, 0}}};
             WriteMode(FillMode, *(written.modes[FillMode] = DWORD(region.rule)));
@@ -224,14 +243,15 @@ private:
         Write(emf::AlphaBlend, PutDib(fields, 108, dib).U32(bitmap->width).U32(bitmap->height).Bytes(dib));
     }
 
-    const Caps  display;
-    Units       units{T2DLtScale(unitsPerPixel), T2DLtScale(), 0.1 * unitsPerPixel};
-    CRect       frame;
-    CString     description;
-    ByteWriter  body;
-    size_t      records = 0;
-    TCRect      drawn;
-    bool        occupied[slotCount] = {};
+    const Caps display;
+    Units      units{T2DLtScale(unitsPerPixel), T2DLtScale(), 0.1 * unitsPerPixel};
+    CRect      frame;
+    CString    description;
+    ByteWriter body;
+    size_t     records = 0;
+    TCRect     drawn;
+    CRect      clipBox             = everywhere;
+    bool       occupied[slotCount] = {};
 };
 
 } // namespace

@@ -158,6 +158,24 @@ TEST(Metafile, OurFilesPlayInOtherPrograms) {
 
 // Some readers fill by the even-odd rule alone: a line whose outline lies over itself got holes there.
 // Office suites draw the last side of an outline only up to a point that is there.
+// By which other programs size the picture
+TEST(Metafile, TheBoundsOfAnEmfLeaveOutWhatTheClipCutsAway) {
+    const auto dc = TovixDC::RecordEmf({0, 0, 5000, 2500}, {}, nullptr);
+    dc->SelectStockObject(BLACK_PEN);
+    const auto hatch = [&] {
+        for (int x = -300; x < 500; x += 10) {
+            dc->MoveTo({x, 0});
+            dc->LineTo({x + 100, 100});
+        }
+    };
+    dc->IntersectClipRect({50, 20, 150, 80});
+    hatch();
+    dc->IntersectClipRect({0, 0, 20, 20}); // nothing is left
+    hatch();
+    const CRect bounds = TovixDC::FinishEmf(*dc)->bounds;
+    EXPECT_EQ(bounds, CRect(50, 20, 150, 80));
+}
+
 TEST(Metafile, OutlinesEndWhereTheyBegin) {
     const CPoint triangle[] = {{30, 120}, {100, 20}, {170, 100}};
     const auto   check      = [](const TovixDC::Metafile& file, DWORD type, size_t points, size_t pointSize) {
