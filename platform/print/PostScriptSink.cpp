@@ -112,7 +112,9 @@ void PostScriptSink::OpenPage() {
     PutMatrix({x, 0, printer.margins.left * x, 0, -y, (double(printer.paper.cy) - printer.margins.top) * y});
     const CSize printable = printer.GetCaps().pixels;
     out += FormatA("concat 0 0 %d %d rectclip\n", printable.cx, printable.cy);
-    out += "userdict /tovixmatrix matrix currentmatrix put\n%%EndPageSetup\ntovixsink begin gsave\n";
+    // Else the same line is one or two dots wider, depending on where it lies.
+    out += "userdict /tovixmatrix matrix currentmatrix put true setstrokeadjust\n";
+    out += "%%EndPageSetup\ntovixsink begin gsave\n";
     place   = Place::Drawing;
     written = {};
     styles.clear();

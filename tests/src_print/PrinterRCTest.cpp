@@ -161,6 +161,29 @@ TEST(PrinterRC, LinesHaveTheCapsOfABitmap) {
     EXPECT_LE(WrongOnPaper(job, *page.DrawInContext(), "caps"), 0.05);
 }
 
+TEST(PrinterRC, RulesAreAsThickWhereverTheyLie) {
+    constexpr int    dpi = 300, each = 10;
+    constexpr double widths[] = {250, 500, 750, 1000, 1500}; // thousandths of a point
+    Drawn            page([&](CRenderContext& context) {
+        for (int i = 0; i < int(std::size(widths)) * each; ++i) {
+            const CPenSession pen(&context, RGB(0, 0, 0), widths[i / each]);
+            context.LineTo(CPoint(0, 5'000 + i * 5'030), CPoint(300'000, 5'000 + i * 5'030));
+        }
+    });
+    TCPrinter        printer;
+    printer.printer = {.dpi = {dpi, dpi}, .paper = {1600, 1200}, .margins = {}};
+    PrintJob job(printer);
+    ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+    const auto       printed = Ghostscript(job.Path(), dpi, 1, 1);
+    std::vector<int> dots;
+    for (int y = 1; y < printed->Height(); ++y)
+        if (At(*printed, 600, y) == 0)
+            At(*printed, 600, y - 1) == 0 ? void(++dots.back()) : dots.push_back(1);
+    ASSERT_EQ(dots.size(), std::size(widths) * each);
+    for (size_t i = 1; i < dots.size(); ++i)
+        EXPECT_TRUE(i % each ? dots[i] == dots[i - 1] : dots[i] > dots[i - 1]) << i << ": " << dots[i];
+}
+
 TEST(PrinterRC, AHostMaySkipWhatIsNotVisible) {
     MixedPage all;
     for (int i = 0; i < 24; ++i)
