@@ -11,6 +11,7 @@
 #include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/gradients/FillLinear.h"
+#include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleNone.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/movies/ExportSteps.h"
@@ -52,6 +53,16 @@ FillForm ChooseForm(const CGDIBrush& brush) {
     if (!transparency.IsNone() && !transparency.IsSolid())
         return fill.IsSolid() && IsPlainGradient(transparency) ? FillForm::FadingSolid : FillForm::Image;
     return fill.IsSolid() ? FillForm::Solid : IsPlainGradient(fill) ? FillForm::Gradient : FillForm::Image;
+}
+
+// The lines of a movie are plain ones. As outlines others stay sharp, where pictures have 96 dpi.
+bool IsOutlined(const CGDIPen& pen) {
+    const CLineStyle& style = *pen.GetLineStyle();
+    if (!pen.GetFill()->IsSolid() || style.HasValidPressureProfile())
+        return false;
+    return style.IsKindOf(CLineStyleDashed::GetThisClass()) ||
+           (style.IsKindOf(CLineStyleSolid::GetThisClass()) &&
+            (!style.IsMultiStyleNone() || !style.IsOnPath() || pen.HasLineEnds() || style.HasTaper()));
 }
 
 double GetArea(const T2DPolyPolygon& rings) {
@@ -116,7 +127,8 @@ bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, b
                            (pen->IsDrawnBeforeFill() || GetModeInForce(*pen) != Fill::Normal ||
                             GetModeInForce(*brush) != Fill::Normal))))
         return false;
-    return !pen || (!pen->GetFill()->HasAlphaChannel() && GetFlatLevel(*pen->GetTransparency()) == 255);
+    return !pen || (!pen->GetFill()->HasAlphaChannel() && GetFlatLevel(*pen->GetTransparency()) == 255 &&
+                    !IsOutlined(*pen));
 }
 
 void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {

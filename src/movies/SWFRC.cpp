@@ -7,6 +7,7 @@
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/lines/LineStyleChain.h"
+#include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/movies/ExportSteps.h"
 #include "src/render/DrawingSessions.h"
@@ -174,11 +175,13 @@ void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts
     PushClipCurveArea(outline, parameters);
 }
 
-// The outline of a solid line can be filled with a colour that has alpha, unless line or fill is flattened.
+// The outline of a solid or dashed line can be filled with a colour that has alpha, unless line or fill is flattened.
 bool CSWFRC::IsPenBetterAsBitmap() const {
     const CGDIPen&    pen   = *CurrentPen();
     const CLineStyle& style = *pen.GetLineStyle();
-    const bool        plain = IsFlat(pen) && style.IsKindOf(CLineStyleSolid::GetThisClass()) &&
+    const bool        plain = IsFlat(pen) &&
+                       (style.IsKindOf(CLineStyleSolid::GetThisClass()) ||
+                        style.IsKindOf(CLineStyleDashed::GetThisClass())) &&
                        !style.HasValidPressureProfile() && !HasPaperTexture() && !IsFlattened(pen, true) &&
                        !IsFlattened(*CurrentBrush(), true);
     return !plain && CMotionRC::IsPenBetterAsBitmap();

@@ -318,6 +318,41 @@ TEST(MovieExport, TranslucentLinesStaySharpAndAreNoDarkerWhereTheyCross) {
     }
 }
 
+// A movie is enlarged to its window.
+TEST(MovieExport, DashedDoubleAlignedAndPointedLinesAreShapes) {
+    const CLineStyleDashed dashed(3 * MoviePixel, 300, 200);
+    CLineStyleSolid        twin(9 * MoviePixel), aligned(6 * MoviePixel), arrow(3 * MoviePixel);
+    twin.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
+    aligned.SetAlignInner();
+    arrow.SetFinishLineEnd(LineEnd::TriangularArrowFilled);
+    const auto draw = [&](CRenderContext& on) {
+        int left = 0;
+        for (const CLineStyle* const style :
+             std::initializer_list<const CLineStyle*>{&dashed, &twin, &aligned, &arrow})
+            for (const int opacity : {255, 102}) {
+                const CFillSolid        ink(RGB(200, 0, 0));
+                const CTransparencyFlat flat(opacity);
+                const CPenSession       pen(&on, CGDIPen(&ink, opacity == 255 ? nullptr : &flat, style));
+                const CTransformSession moved(&on, T2DLtTranslate(left * MoviePixel, 0));
+                on.Rectangle(InPixels(10, 10, 40, 40));
+                on.LineTo(InPixels(10, 60, 0, 0).TopLeft(), InPixels(35, 80, 0, 0).TopLeft());
+                left += 50;
+            }
+    };
+    constexpr CRect stage = InPixels(0, 0, 400, 100);
+    MovieExport     movie(stage);
+    movie.Object(0, {}, draw);
+    movie.Show();
+    EXPECT_THAT(WidthsOfPictures(movie.Read()), testing::IsEmpty());
+    const auto played = Play(movie.folder.Name("movie.swf"), CSize(400, 100));
+    Show(*played, "movie-lines-of-all-kinds");
+    CBitmapRC wanted;
+    wanted.Create(CSize(400, 100), CBitmapRC::Depth32, stage);
+    wanted.Clear(0xFFFFFFFF);
+    draw(wanted);
+    EXPECT_LE(WrongPixels(*played, *wanted.GetBitmap(), 60), 0.5);
+}
+
 TEST(MovieExport, PicturesAreNoLargerThanPlayersTake) {
     constexpr CRect page = InPixels(0, 0, 1500, 15);
     MovieExport     movie(page);
