@@ -59,7 +59,8 @@ public:
 
     // ---- Options
 
-    // The page as one bitmap: always, or when its transparent objects add up to 250 % of what is drawn on
+    // The page as one bitmap: always, or when its transparent objects add up to 250 % of what is drawn on.
+    // Of lines counts what is sent.
     void SetAllAsBitmap(bool on) { allAsBitmap = on; }
     void SetAutoRasterise(bool on) { autoRasterise = on; }
 
@@ -201,10 +202,11 @@ private:
     std::vector<FlatArea> RenderAreas(const AreaRaster&, const std::vector<AreaCut>&, bool withCoverage);
     CSize                 GetRasterSize(const CRect& onDevice) const;
     void                  FlattenTogether(int firstArea);
-    void FlattenArea(const CRect&, int object, bool withoutOutline, const T2DArrayPoint*, const CArray<int>*);
+    void FlattenArea(const CRect&, int object, bool withoutOutline, const T2DArrayPoint*, const CArray<int>*,
+                     int firstLine = -1);
     bool IsCoveredByOwner(int object, const T2DArrayPoint* outline) const;
     void SendFlat(const FlatArea&, int object, const T2DArrayPoint* outline, const CArray<int>* counts);
-    void SendArea(const CBitmap& colours, CBitmap* coverage, const CRect& onDevice);
+    void SendArea(const CBitmap& colours, CBitmap* coverage, const CRect& onDevice, bool inBlocks);
 
     ModeOption                      modeOption = ModeUnset;
     std::unique_ptr<CPrinterRCMode> mode;

@@ -18,26 +18,43 @@ bool LiesStrictlyInside(const CRect& inner, const CRect& outer) {
            outer.bottom > inner.bottom;
 }
 
+double CountUnits(const CRect& rect) { return double(rect.Width()) * rect.Height(); }
+
 double CountSquares(const CRect& rect) { return double(rect.Width() / 1000) * (rect.Height() / 1000); }
 
 } // namespace
 
 // ---- The page
 
-// An area swallows the earlier ones inside it, and passes to a next object that lies inside it.
+// An area swallows the earlier ones inside it, and passes to a next object that lies inside it. Lines that
+// follow each other share one where their boxes overlap.
 void PrintedPage::ListAreas(bool merge) {
     areas.clear();
     cells.clear();
-    heldPixels = 0;
+    heldPixels         = 0;
+    bool hasLinesAbove = false; // and nothing on them
     for (int number = 0; number < int(objects.size()); ++number) {
         Object& object = objects[number];
         object.area    = -1;
-        if (object.need == PrintNeed::Plain || object.rect.IsRectEmpty())
+        if (object.rect.IsRectEmpty())
             continue;
+        const bool follows = std::exchange(hasLinesAbove, object.lines && object.need == PrintNeed::Area);
+        if (object.need == PrintNeed::Plain)
+            continue;
+        if (hasLinesAbove) {
+            CRect all = object.rect;
+            if (follows)
+                all.UnionRect(all, areas.back().rect);
+            if (follows && CountUnits(all) <= CountUnits(areas.back().rect) + CountUnits(object.rect))
+                areas.back() = {all, number, true, areas.back().firstLine};
+            else
+                areas.push_back({object.rect, number, false, number});
+            continue;
+        }
         const bool swallows = merge && std::erase_if(areas, [&](const Area& area) {
                                   return LiesStrictlyInside(area.rect, object.rect);
                               });
-        if (merge && !areas.empty() && areas.back().owner == number - 1 &&
+        if (merge && !areas.empty() && areas.back().owner == number - 1 && areas.back().firstLine < 0 &&
             LiesStrictlyInside(object.rect, areas.back().rect))
             areas.back() = {areas.back().rect, number, true};
         else
@@ -126,6 +143,24 @@ bool CPrinterRCMode::IsClipTooHard() const {
     const T2DPolyPolygon* const area = context.GetClipArea();
     return context.GetDevice()->HasFeatheredClipArea() ||
            (area && !area->IsEmpty() && !context.CanClipShapes() && !area->IsRect());
+}
+
+bool CPrinterRCMode::IsOnlyLines(const PrintedCall& call) const {
+    return (call.kind == PrintedCall::Line || (call.kind == PrintedCall::Shape && !context.IsValidBrush())) &&
+           !context.IsValidEdge();
+}
+
+double CPrinterRCMode::GetSentShare(const PrintedCall& call) const {
+    if (!IsOnlyLines(call))
+        return 1;
+    double length = 0;
+    T2DPolyPolygon(*call.points, *call.counts).ForEachPolygon([&](std::span<const CPoint> line) {
+        for (size_t i = 1; i < line.size(); ++i)
+            length += std::hypot(double(line[i].x) - line[i - 1].x, double(line[i].y) - line[i - 1].y);
+    });
+    const double block = context.GetInverseTransform().ApplyTo(lineBlock / context.GetRasterScale().GetX());
+    const double sent  = length * (block + std::abs(context.LineStyle()->GetWidth()));
+    return std::min(1., sent / std::max(CountUnits(GetRect(call)), 1.));
 }
 
 bool CPrinterRCMode::IsBrushTransparent() const {
@@ -283,7 +318,7 @@ void CPrinterRCModeAlphaCoverage::Take(const PrintedCall& call) {
     const CRect area = ToArea(GetRect(call));
     covered.UnionRect(covered, area);
     if (IsTransparent(call))
-        transparentArea += CountSquares(area);
+        transparentArea += CountSquares(area) * GetSentShare(call);
 }
 
 int CPrinterRCModeAlphaCoverage::GetCoveragePercent() const {
@@ -309,6 +344,8 @@ void CPrinterRCModeBbox::Take(const PrintedCall& call) {
     object.rect.UnionRect(object.rect, ToArea(GetRect(call)));
     object.need = std::max(object.need, need);
     object.translucent |= IsTranslucent(call);
+    GetPage().hasDirect |= call.kind == PrintedCall::Direct;
+    object.lines = IsOnlyLines(call) && (object.parts == 0 || object.lines);
     object.shape = ++object.parts == 1 && call.kind == PrintedCall::Shape;
     object.outlineApart =
         object.shape && context.IsValidPen() && !context.IsDrawFirstPen() && GetPenNeed() == PrintNeed::Plain;

@@ -11,6 +11,9 @@
 
 namespace TovixGDI {
 
+// Flattened lines are sent in squares of so many pixels a side.
+constexpr int lineBlock = 8;
+
 // What it takes to print something
 enum class PrintNeed {
     Plain,
@@ -23,6 +26,7 @@ enum class PrintNeed {
 struct FlatArea {
     Kernel::CPtr<CBitmap> colours, coverage;
     CRect                 onDevice;
+    bool                  onlyLines = false; // are what the coverage shows
 };
 
 // What the bounding-box pass finds. Rectangles have the world transform applied.
@@ -36,6 +40,7 @@ struct PrintedPage {
         bool      shape        = false; // it is one filled shape
         bool      translucent  = false;
         bool      container    = false; // of a metafile's records, which are objects of their own
+        bool      lines        = false; // of a pen, and nothing else
     };
 
     struct Area {
@@ -43,13 +48,17 @@ struct PrintedPage {
         int   owner;
         bool  merged = false; // it stands for other objects too
 
+        // From this object to the owner there are only lines. Their pictures hold no more than those touch.
+        int firstLine = -1;
+
         std::optional<FlatArea> flat{}; // made beside an earlier one's
     };
 
     std::vector<Object> objects;
     std::vector<Area>   areas;
     int64_t             heldPixels = 0; // of those that are made and not sent
-    int64_t             effort = 0; // of drawing the host's page, in pixels that take as long, as measured
+    int64_t             effort    = 0; // of drawing the host's page, in pixels that take as long, as measured
+    bool                hasDirect = false; // PostScript, which no picture holds
 
     void ListAreas(bool merge);
     bool OverlapsEarlier(int object);
@@ -124,6 +133,9 @@ protected:
     bool HasPaperTexture() const { return context.GetStacks().paperTextures.Top().fill != nullptr; }
     bool IsClipTooHard() const; // for the device
     bool IsKeyed() const { return context.CurrentTransparencyAttributes()->IsTransparent(); }
+
+    bool   IsOnlyLines(const PrintedCall&) const;
+    double GetSentShare(const PrintedCall&) const; // of its box, when it is flattened
 
     int   GetObjectNumber() const { return std::max<int>(context.CRenderContext::GetObjectCount(), 1) - 1; }
     CRect ToArea(const CRect& logical) const; // as far as it is on the page and in the clip area

@@ -136,7 +136,8 @@ void CPrinterRCModeDraw::Take(const PrintedCall& call) {
 void CPrinterRCModeDraw::TakeAsArea(const PrintedCall& call, const PrintedPage::Object& object) {
     GetDevice().Check(call.kind != PrintedCall::Direct, pictureFailedText); // no bitmap can hold it
     if (object.area >= 0 && (GetPage().areas[object.area].merged || IsOnPlate(call))) {
-        const bool    clips = context.GetPolyClipTransparent();
+        const bool    lines = GetPage().areas[object.area].firstLine >= 0; // their pictures have no more
+        const bool    clips = context.GetPolyClipTransparent() && !lines;
         const Clipped clipped(*this, clips);
         if (GetPage().areas[object.area].merged) // the others may lie beyond this one's frame
             GetDevice().SetFrameClipRegion(CClip::GetNull()->GetClipRegion());

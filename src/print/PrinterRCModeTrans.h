@@ -16,6 +16,7 @@ struct AreaCut {
     int   owner; // below 0: only the object of the opposite number
     bool  withoutOutline;
     CRect pixels;
+    int   firstLine = -1; // from which on the objects count as coverage; below 0: from the first
 };
 
 // The bitmap render context that the host draws its page on for flattened areas, the earliest first. It takes
@@ -130,8 +131,10 @@ private:
         if (number >= page.objects.size())
             return true; // a part that was not measured
         const PrintedPage::Object& object = page.objects[number];
+        const bool                 counts =
+            !keepsCoverage || int(number) >= cuts[std::min(parts.size(), cuts.size() - 1)].firstLine;
         return object.container ||
-               (Overlap(object.rect, area) && (owner >= 0 || number == DWORD(-int64_t(owner))));
+               (counts && Overlap(object.rect, area) && (owner >= 0 || number == DWORD(-int64_t(owner))));
     }
 
     static constexpr bool keepsCoverage = std::is_same_v<Bitmap, CAlphaBitmapRC>;
@@ -156,6 +159,8 @@ private:
                                                  drawn->GetColourOrder(), drawn->GetBitmapOrigin()) &&
                               Kernel::CopyPixels(*part, *drawn, &pixels);
             parts.push_back(made ? part : nullptr);
+            if (keepsCoverage && made && cuts[parts.size() - 1].firstLine >= 0)
+                Kernel::ClearImage(*drawn, PALETTEINDEX(0), &pixels);
         }
     }
 

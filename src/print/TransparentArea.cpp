@@ -15,6 +15,29 @@ namespace {
 
 constexpr int64_t largestBand = 2 << 20; // bytes, at four a pixel
 
+// Where something is covered. Exact runs would make a picture of each row of a slanted line. Each block laps
+// over the one below it: viewers that smooth edges would let the ground through.
+void ForEachBlock(const CBitmap& coverage, const CRect& part, const std::function<void(const CRect&)>& take) {
+    constexpr int side = lineBlock;
+    struct Blocks : CBitmapOutputHelper {
+        using CBitmapOutputHelper::BySetPixels, CBitmapOutputHelper::ForEachStrip;
+    };
+    CLtBitmap blocks({(part.Width() + side - 1) / side, (part.Height() + side - 1) / side}, 8);
+    Kernel::ClearImage(blocks, PALETTEINDEX(0));
+    const TovixPixels::View view = blocks.GetView();
+    for (int y = 0; y < part.Height(); ++y)
+        for (int x = part.left, start, end;
+             coverage.GetNextStartEnd(x, part.top + y, start, end) >= 0 && start < part.right; x = end + 1)
+            std::fill(view.Row(y / side) + (start - part.left) / side,
+                      view.Row(y / side) + (std::min(end, part.right) - part.left + side - 1) / side, 1);
+    Blocks::ForEachStrip(Blocks::BySetPixels(&blocks), [&](const CRect& strip) {
+        CRect pixels = T2DLtScale(side).ApplyTo(strip, false);
+        ++pixels.bottom;
+        pixels.OffsetRect(part.left, part.top);
+        take(Intersection(pixels, CRect(CPoint(), coverage.Size())));
+    });
+}
+
 int64_t CountPixels(CSize size) { return int64_t(size.cx) * size.cy; }
 
 } // namespace
@@ -43,7 +66,8 @@ void CPrinterRC::DrawTransparentArea(CRect area, int areaIndex, int object, cons
         SendFlat(*flat, object, outline, counts);
     } else if (!HadError()) {
         const bool outlineApart = size_t(object) < page->objects.size() && page->objects[object].outlineApart;
-        FlattenArea(area, object, outlineApart, outline, counts);
+        const bool isWhole      = area == own.rect && object == own.owner;
+        FlattenArea(area, object, outlineApart, outline, counts, isWhole ? own.firstLine : -1);
     }
     if (!HadError())
         own.rect.SetRectEmpty();
@@ -109,7 +133,7 @@ std::vector<FlatArea> CPrinterRC::RenderAreas(const AreaRaster& raster, const st
         CRect pixels = cuts[i].pixels;
         pixels.OffsetRect(raster.part.left, raster.part.top);
         areas.push_back({colours.GetPart(i), withCoverage ? coverage.GetPart(i) : nullptr,
-                         toDevice.ApplyTo(pixels, false)});
+                         toDevice.ApplyTo(pixels, false), cuts[i].firstLine >= 0});
         if (withCoverage && !areas.back().coverage)
             areas.back().colours = nullptr;
     }
@@ -125,6 +149,7 @@ void CPrinterRC::FlattenTogether(int first) {
     if (!renderer || modeOption != ModeDraw || !GetDeviceDC() || !GetViewTransform().HasInverse())
         return;
 
+    const bool       lines = page->areas[first].firstLine >= 0;
     std::vector<int> together;
     AreaRaster       raster;
     int64_t          cutPixels = 0;
@@ -136,8 +161,9 @@ void CPrinterRC::FlattenTogether(int first) {
         const int64_t own   = CountPixels(GetRasterSize(onDevice));
         const int64_t drawn = CountPixels(GetRasterSize(all));
         const int64_t more  = drawn - CountPixels(GetRasterSize(raster.onDevice));
-        if (area.rect.IsRectEmpty() || area.flat || drawn > mostDrawn || more > own + page->effort ||
-            cutPixels + own > mostCut || page->heldPixels + cutPixels + own > mostHeld ||
+        if (area.rect.IsRectEmpty() || area.flat || (area.firstLine >= 0) != lines || drawn > mostDrawn ||
+            more > own + page->effort || cutPixels + own > mostCut ||
+            page->heldPixels + cutPixels + own > mostHeld ||
             !page->MustFlatten(area.owner, imageOption == ImageWhole))
             continue;
         together.push_back(i);
@@ -159,10 +185,11 @@ void CPrinterRC::FlattenTogether(int first) {
     for (const int i : together) {
         const PrintedPage::Area& area = page->areas[i];
         const CRect pixels            = toPixels.ApplyToMaxRect(GetViewTransform().ApplyToMaxRect(area.rect));
-        cuts.push_back(
-            {area.owner, page->objects[area.owner].outlineApart, Intersection(pixels, raster.part)});
+        cuts.push_back({area.owner, page->objects[area.owner].outlineApart, Intersection(pixels, raster.part),
+                        area.firstLine});
     }
-    std::vector<FlatArea> made = RenderAreas(raster, cuts, imageOption != ImageWhole || !earlier.empty());
+    std::vector<FlatArea> made =
+        RenderAreas(raster, cuts, lines || imageOption != ImageWhole || !earlier.empty());
     for (size_t i = 0; i < made.size(); ++i) {
         if (!made[i].colours)
             continue;
@@ -172,7 +199,7 @@ void CPrinterRC::FlattenTogether(int first) {
 }
 
 void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline, const T2DArrayPoint* outline,
-                             const CArray<int>* counts) {
+                             const CArray<int>* counts, int firstLine) {
     const CRect onDevice = GetViewTransform().ApplyToMaxRect(area);
     if (area.IsRectEmpty() || onDevice.IsRectEmpty() || modeOption == ModeTrans ||
         !TC_VERIFY(GetPrinterDevice() && GetDeviceDC()))
@@ -181,9 +208,9 @@ void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline,
     const CSize size    = GetRasterSize(onDevice);
     for (int top = 0, rows = GetBandHeight(size); top < size.cy; top += rows) {
         const CRect part(0, top, size.cx, std::min(top + rows, size.cy));
-        const auto  made =
-            RenderAreas({onDevice, size, part}, {{object, withoutOutline, {CPoint(), part.Size()}}},
-                        (imageOption != ImageWhole || !earlier.empty()) && !covered);
+        const auto  made = RenderAreas(
+             {onDevice, size, part}, {{object, withoutOutline, {CPoint(), part.Size()}, firstLine}},
+             (firstLine >= 0 || imageOption != ImageWhole || !earlier.empty()) && !covered);
         if (made.empty() || !made[0].colours) {
             OnError(RcError::DrawingFailed);
             return;
@@ -206,12 +233,14 @@ void CPrinterRC::SendFlat(const FlatArea& area, int object, const T2DArrayPoint*
     T2DPolyPolygon shape   = clipped ? T2DPolyPolygon(*outline, *counts) : T2DPolyPolygon();
     device->SetClipArea(&shape, GetPolyFillMode() == WINDING ? T2DFill::Winding : T2DFill::EvenOdd);
     const AtScopeEnd unclip([&] { shape.counts.empty() ? void() : device->ReSetClipArea(); });
-    SendArea(*area.colours, IsCoveredByOwner(object, outline) ? nullptr : area.coverage.get(), area.onDevice);
+    SendArea(*area.colours, IsCoveredByOwner(object, outline) ? nullptr : area.coverage.get(), area.onDevice,
+             area.onlyLines && earlier.empty() &&
+                 (imageOption == ImageWhole || !(hasMarks || page->hasDirect)));
     if (GetDeviceDC()->Failed())
         OnError(RcError::DrawingFailed);
 }
 
-void CPrinterRC::SendArea(const CBitmap& colours, CBitmap* coverage, const CRect& onDevice) {
+void CPrinterRC::SendArea(const CBitmap& colours, CBitmap* coverage, const CRect& onDevice, bool inBlocks) {
     std::optional<CLtBitmap> in24Bits;
     if (dibs24)
         Kernel::CopyPixels(in24Bits.emplace(colours.Size(), 24), colours);
@@ -230,9 +259,18 @@ void CPrinterRC::SendArea(const CBitmap& colours, CBitmap* coverage, const CRect
                            from.top, from.Width(), from.Height());
             (helper.*output)(coverage);
         };
+        const auto sendPart = [&](const CRect& pixels) {
+            const auto across = [&](int x) { return int(int64_t(x) * onDevice.Width() / width); };
+            const auto down   = [&](int y) { return int(int64_t(y) * onDevice.Height() / height); };
+            sent.StretchToDevice(GetDeviceDC(), onDevice.left + across(pixels.left),
+                                 onDevice.top + down(pixels.top), across(pixels.right) - across(pixels.left),
+                                 down(pixels.bottom) - down(pixels.top), pixels.left, pixels.top,
+                                 pixels.Width(), pixels.Height(), 0);
+        };
         if (!coverage)
-            sent.StretchToDevice(GetDeviceDC(), to.left, to.top, to.Width(), to.Height(), from.left, from.top,
-                                 from.Width(), from.Height(), 0);
+            sendPart(from);
+        else if (inBlocks)
+            ForEachBlock(*coverage, from, sendPart);
         else if (imageOption == ImageMask)
             send(&CBitmapMaskHelper::BuildMaskFromMask);
         else

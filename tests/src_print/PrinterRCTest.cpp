@@ -981,6 +981,38 @@ TEST(WindowsMetaFileRC, OnlyTheNewerKindCutsShapesRound) {
     EXPECT_GT(pictures, 0);
 }
 
+// Pictures of their boxes would take 7 MB. The text beneath them stays text where they don't pass.
+TEST(WindowsMetaFileRC, FineLinesTakeLittleRoomWhereTheyAreFlattened) {
+    Drawn        page([](CRenderContext& context) {
+        {
+            const CBrushSession ink(&context, RGB(0, 0, 0));
+            for (int line = 1; line < 12; ++line)
+                Write(context, CGDIFont(u"DejaVu Sans", -12'000), {5, line * 24},
+                             u"What lies beneath the lines");
+        }
+        {
+            const auto            oval = MixedPage::Oval({10, 10, 200, 200});
+            const ClipAreaSession disc(context, *oval, nullptr);
+            const CPenSession     pen(&context, RGB(0, 0, 0), 250.);
+            for (int x = -200'000; x < 200'000; x += 20'000)
+                context.LineTo(CPoint(x, 200'000), CPoint(x + 200'000, 0));
+        }
+        const CGDIPen     blue(RGB(0, 80, 200), 1500, 128);
+        const CPenSession pen(&context, blue);
+        for (int y = 0; y < 100'000; y += 25'000)
+            context.LineTo(CPoint(200'000, y), CPoint(380'000, y + 180'000));
+    });
+    CMetafile    older;
+    CEnhMetafile newer;
+    for (CGDIMetafile* const file : std::initializer_list<CGDIMetafile*>{&older, &newer}) {
+        RecordForm(*file, page);
+        EXPECT_LT(file->GetDataSize(), 1'500'000);
+        const auto played = ScaledDown(*PlayMetaFileToBitmap(file, {1600, 1200}), 4);
+        Show(*played, file->IsEnhanced() ? "fine-lines-emf" : "fine-lines-wmf");
+        EXPECT_LE(WrongPixels(*played, *page.DrawInContext(), 60), 1);
+    }
+}
+
 // The older kind holds it as strips: the ground showed between them, and made smaller they were out of line.
 TEST(WindowsMetaFileRC, ATurnedPictureStaysWholeWhereItsFileIsTurnedOrReduced) {
     Drawn        page([](CRenderContext& context) {
