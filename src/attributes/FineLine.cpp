@@ -21,11 +21,11 @@ bool IsHalf(double value) { return IsWhole(value - 0.5); }
 
 // Its edges would lie between the units. Where a unit is a pixel they lie a half further on instead, so that
 // the line is crisp; where it is more, that would show as a line beside its shape.
-bool IsMovedOntoUnits(const CLineStyle& style, const T2DLtGeneral& toDevice) {
+bool IsMovedOntoUnits(const CLineStyle& style, const T2DLtGeneral& toDevice, int perUnit = 1) {
     constexpr double pixel = 1.001;
-    return HasEdges(style) && GetMeanScale(toDevice) <= pixel &&
-           IsHalf(style.GetWidth() * style.GetInnerWidthScalar()) &&
-           IsHalf(style.GetWidth() * style.GetOuterWidthScalar());
+    const double     width = style.GetWidth() / perUnit;
+    return HasEdges(style) && GetMeanScale(toDevice) * perUnit <= pixel &&
+           IsHalf(width * style.GetInnerWidthScalar()) && IsHalf(width * style.GetOuterWidthScalar());
 }
 
 bool IsRound(const CLineStyle& style) {
@@ -110,10 +110,25 @@ bool FitsFineUnits(const CRect& box) {
     return std::min(box.left, box.top) >= -farthest && std::max(box.right, box.bottom) <= farthest;
 }
 
-bool HasFewUnits(const CRect& box) {
-    constexpr double few = 10'000;
+bool HasFewUnits(const CRect& box, double few) {
     const T2DDblRect sides(box);
     return std::max(sides.right - sides.left, sides.bottom - sides.top) < few;
+}
+
+bool RoundShape::Fits(const CRect& box) {
+    constexpr int farthest = INT32_MAX / 4 / perUnit;
+    return std::min({box.left, box.top, box.right, box.bottom}) >= -farthest &&
+           std::max({box.left, box.top, box.right, box.bottom}) <= farthest;
+}
+
+CRect RoundShape::InFineUnits(const CRect& box) {
+    return {perUnit * box.left, perUnit * box.top, perUnit * box.right, perUnit * box.bottom};
+}
+
+int RoundShape::GetShift(const CGDIPen& pen, const T2DLtGeneral& pushedLast, const T2DLtGeneral& toDevice) {
+    return pushedLast == ToFine().GetInverse() && IsMovedOntoUnits(*pen.GetLineStyle(), toDevice, perUnit)
+               ? perUnit / 2
+               : 0;
 }
 
 std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& points,

@@ -17,6 +17,18 @@ struct FineLine {
     T2DArrayPoint               points;
 };
 
+// The centre of a circle may lie between whole units. Where those can be seen it is drawn in parts of them,
+// under a transform that is pushed for it alone. By this transform, which lines and letters never have, it is
+// known, also when a recorded page is played, that its line is moved as that of its box would be.
+struct RoundShape {
+    static constexpr int perUnit = 128;
+
+    static T2DLtGeneral ToFine() { return T2DLtScale(perUnit); }
+    static bool         Fits(const CRect&); // or are its coordinates too large for them?
+    static CRect        InFineUnits(const CRect&);
+    static int GetShift(const CGDIPen&, const T2DLtGeneral& pushedLast, const T2DLtGeneral& toDevice);
+};
+
 // Nothing: the line is right as it is, which it never is along points that are in fine units already.
 std::optional<FineLine> MakeFineLine(const CGDIPen&, const T2DArrayPoint&, const T2DLtGeneral& toDevice,
                                      int pointsPerUnit = 1);
@@ -34,8 +46,8 @@ bool IsWiderThanBends(const CGDIPen&, std::span<const T2DCurve>, const T2DLtGene
 bool ShowsOverlaps(const CGDIPen&);
 
 bool AreUnitsVisible(const T2DLtGeneral& toDevice);
-bool FitsFineUnits(const CRect&); // or are its coordinates too large for them?
-bool HasFewUnits(const CRect&);   // it may be on a page in pixels, however large that will be shown
+bool FitsFineUnits(const CRect&);                    // or are its coordinates too large for them?
+bool HasFewUnits(const CRect&, double few = 10'000); // it may be on a page in pixels, however large shown
 
 // Flattened to points in the same fine units, for on whole ones a circle would be a polygon. Nothing: none of
 // them bends, or the units cannot be seen.

@@ -152,8 +152,16 @@ void CBitmapRC::Stroke(const T2DArrayPoint& points, const CArray<int>& counts, b
     const auto fine = IsMeshApplied()
                           ? std::nullopt
                           : MakeFineLine(*CurrentPen(), points, GetCurrentTransform(), pointsPerUnit);
-    if (!fine)
-        return StrokeInUnits(points, counts, closed);
+    if (!fine) {
+        const int shift = IsMeshApplied() ? 0
+                                          : RoundShape::GetShift(*CurrentPen(), GetTopWorldTransform(),
+                                                                 GetCurrentTransform());
+        if (shift == 0)
+            return StrokeInUnits(points, counts, closed);
+        T2DArrayPoint moved = points;
+        moved.Transform(T2DLtTranslate(shift, shift));
+        return StrokeInUnits(moved, counts, closed);
+    }
     const CPenSession       pen(this, *fine->pen);
     const CTransformSession units(this, T2DLtScale(1. / FineLine::perUnit));
     StrokeInUnits(fine->points, counts, closed);

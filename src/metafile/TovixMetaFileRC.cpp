@@ -180,6 +180,8 @@ bool TovixMetaFileRC::NeedVectorText(const CString&, const CWordArray* glyphs) c
     return (glyphs && !glyphs->empty()) || GetRCFlag(RC_Flags::VectorText);
 }
 
+bool TovixMetaFileRC::IsCoarse(const CRect& box) const { return HasFewUnits(box, 1000); }
+
 void TovixMetaFileRC::ProcessTextOut(CPoint point, const CString& text, const CWordArray* glyphs,
                                      const CDWordArray* advances, const CRect& box, bool ansi) {
     Add<TMRText>(point, text, glyphs, advances, box, ansi, CurrentFont());

@@ -96,6 +96,7 @@ public:
     bool         AllowSubsampled() const override { return false; }
     T2DLtGeneral GetRasterTransform() const override;
     bool         NeedVectorText(const CString&, const CWordArray* glyphs) const override;
+    bool         IsCoarse(const CRect& box) const override;
 
     using CRenderContext::SurfaceLine;
     bool SurfaceRectangle(const CRect&) override { return true; }

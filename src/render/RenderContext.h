@@ -359,6 +359,9 @@ protected:
     virtual void DrawTextUnderlineAndStrikeout(CPoint, const CString&, const CDWordArray* advances,
                                                bool ansi);
 
+    // Are a shape's units so coarse that what lies between them shows? Kinds that only record must guess.
+    virtual bool IsCoarse(const CRect& box) const { return NeedsFineUnits(box); }
+
     // Draws text with all attributes enlarged, if the em has too few units for its outlines and advances
     void InFineUnits(const TextRun&, const std::function<void(const TextRun&)>& draw);
 
@@ -411,6 +414,8 @@ protected:
 
     // As it is to be drawn; the host is warned of one that cannot be had, or only reduced.
     Kernel::CPtr<const CBitmap> GetPicture(const IPictureResource*) const;
+
+    void EllipseInUnits(const CRect&, TCAngle start, TCAngle sweep);
 
     // What is bent is so in fine units.
     template <class Shape, class Drawing>

@@ -115,6 +115,15 @@ void CRenderContext::Rectangle(const CRect& rect) {
 }
 
 void CRenderContext::Ellipse(const CRect& rect, TCAngle start, TCAngle sweep) {
+    if (!IsCoarse(rect) || !RoundShape::Fits(rect))
+        return EllipseInUnits(rect, start, sweep);
+    DrawAsObject([&] {
+        const UnitsSession units(this, RoundShape::ToFine().GetInverse());
+        EllipseInUnits(RoundShape::InFineUnits(rect), start, sweep);
+    });
+}
+
+void CRenderContext::EllipseInUnits(const CRect& rect, TCAngle start, TCAngle sweep) {
     const CPoint centre(HalfOf(int64_t(rect.left) + rect.right), HalfOf(int64_t(rect.top) + rect.bottom));
     const CSize  radii(HalfOf(int64_t(rect.right) - rect.left), HalfOf(int64_t(rect.bottom) - rect.top));
     const bool   slice = sweep.Get() != 36000 && sweep.Get() != -36000;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "src/attributes/Brush.h"
+#include "src/attributes/FineLine.h"
 #include "src/attributes/Pen.h"
 #include "src/render/RenderContext.h"
 
@@ -68,6 +69,7 @@ public:
     bool         AllowSubsampled() const override { return false; }
     bool         RectVisible(const CRect&) const override { return true; }
     bool         NeedVectorText(const CString&, const CWordArray*) const override { return true; }
+    bool         IsCoarse(const CRect& box) const override { return HasFewUnits(box, 1000); }
     double       GetDeviceCurveFlatness() const override { return flatness; }
     double       GetExpandCurveFlatness() const override { return fineFlatness; } // to be cut or bent
     RC_PicMode   SetPicMode(RC_PicMode) override; // metafiles are never played whole

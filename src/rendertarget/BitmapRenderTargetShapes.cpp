@@ -174,17 +174,10 @@ void BitmapRenderTarget::InFineUnits(const Shape& shape, const CGDIBrush* brush,
     if (!AreUnitsVisible(GetCurrentTransform()) || !FitsFineUnits(shape.GetBBox()))
         return draw(shape, brush, pen);
     const T2DLtScale toFine(FineLine::perUnit);
-    const auto       fineBrush = brush ? brush->GetTransformed(toFine, true) : nullptr;
-    const auto       finePen   = pen ? InUnits(*pen, toFine) : nullptr;
-    Shape            fine      = shape;
+    Shape            fine = shape;
     fine.Transform(toFine);
-    PushWorldTransform({}); // the space of a distortion, if it is the first one in it
-    PushWorldTransform(toFine.GetInverse());
-    const AtScopeEnd back([&] {
-        PopWorldTransform();
-        PopWorldTransform();
-    });
-    draw(fine, fineBrush.get(), finePen.get());
+    DrawInUnits(toFine.GetInverse(), brush, pen,
+                [&](const CGDIBrush* fill, const CGDIPen* line) { draw(fine, fill, line); });
 }
 
 void BitmapRenderTarget::DrawPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
@@ -230,8 +223,15 @@ void BitmapRenderTarget::Stroke(const T2DArrayPoint& points, const CArray<int>& 
         return;
     const auto fine =
         HasDistortions() ? std::nullopt : MakeFineLine(*pen, points, GetCurrentTransform(), pointsPerUnit);
-    if (!fine)
-        return StrokeInUnits(points, counts, closed, pen);
+    if (!fine) {
+        const int shift =
+            HasDistortions() ? 0 : RoundShape::GetShift(*pen, GetTopWorldTransform(), GetCurrentTransform());
+        if (shift == 0)
+            return StrokeInUnits(points, counts, closed, pen);
+        T2DArrayPoint moved = points;
+        moved.Transform(T2DLtTranslate(shift, shift));
+        return StrokeInUnits(moved, counts, closed, pen);
+    }
     const RenderTargetTransformStack given = transforms;
     const AtScopeEnd                 restore([&] { transforms = given; });
     transforms.SetTransform(T2DLtScale(1. / FineLine::perUnit) + GetWorldTransform());
@@ -339,7 +339,8 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* given, const CGDIBrush
         const CRect             limit = GetCurveLimit(fill, line);
         ExpandCurves(curves, *polygons, line, GetLineWidth(line), &limit);
         if (fill && fill->HasEdge() && (curves.IsClosed() || polygons->counts.size() > 1))
-            // For the edge, which follows holes the other way round. The line keeps the direction of the whole.
+            // For the edge, which follows holes the other way round. The line keeps the direction of the
+            // whole.
             polygons->Orient(T2DShapeMan::RunsClockwise(*polygons));
         DrawExpandedCurves(polygons->points, polygons->counts, curves.IsClosed(), fill, line, 1);
     };

@@ -4,10 +4,12 @@
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
+#include "src/attributes/FineLine.h"
 #include "src/attributes/Modes.h"
 #include "src/attributes/PartedCurves.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/GDIColourTransform.h"
+#include "src/render/DrawingSessions.h"
 #include "src/text/Font.h"
 #include "src/text/PictureName.h"
 #include "src/text/TextLayout.h"
@@ -93,9 +95,29 @@ bool RenderTargetCommon::DrawPartedCurves(const T2DPolyCurve& curves, const CGDI
         [&](const T2DPolyCurve& lines) { DrawPolyCurve(&lines, nullptr, pen); });
 }
 
+void RenderTargetCommon::DrawInUnits(const T2DLtGeneral& toPlace, const CGDIBrush* brush, const CGDIPen* pen,
+                                     const Drawing& draw) {
+    const T2DLtGeneral toUnits   = toPlace.GetInverse();
+    const auto         fineBrush = brush ? brush->GetTransformed(toUnits, true) : nullptr;
+    const auto         finePen   = pen ? InUnits(*pen, toUnits) : nullptr;
+    PushWorldTransform({}); // the space of a distortion, if it is the first one in it
+    PushWorldTransform(toPlace);
+    const AtScopeEnd back([&] {
+        PopWorldTransform();
+        PopWorldTransform();
+    });
+    draw(fineBrush.get(), finePen.get());
+}
+
 void RenderTargetCommon::DrawEllipse(CRect rect, const CGDIBrush* brush, const CGDIPen* pen, TCAngle start,
                                      TCAngle sweep) {
     T2DCurve curve;
+    if (AreUnitsVisible(GetWorldToDeviceTransform()) && RoundShape::Fits(rect)) {
+        AppendEllipseOrPie(curve, RoundShape::InFineUnits(rect), start, sweep);
+        DrawInUnits(RoundShape::ToFine().GetInverse(), brush, pen,
+                    [&](const CGDIBrush* fill, const CGDIPen* line) { DrawCurve(curve, fill, line); });
+        return;
+    }
     AppendEllipseOrPie(curve, rect, start, sweep);
     DrawCurve(curve, brush, pen);
 }

@@ -3,6 +3,8 @@
 #include "src/rendertarget/IRenderTarget.h"
 #include "src/rendertarget/RenderTargetTransformStack.h"
 
+#include <functional>
+
 namespace TovixGDI {
 
 // Appends what IRenderTarget::DrawEllipse draws.
@@ -71,6 +73,11 @@ public:
                        bool ansi) override;
 
 protected:
+    using Drawing = std::function<void(const CGDIBrush*, const CGDIPen*)>;
+
+    // In other units, with a brush and a pen that look the same there
+    void DrawInUnits(const T2DLtGeneral& toPlace, const CGDIBrush*, const CGDIPen*, const Drawing&);
+
     // Lines of a pixel, and the name on white
     void DrawPictureBoxAsShapes(const CRect&, const CString& name, bool cross);
 

@@ -262,6 +262,12 @@ void RenderTargetRenderTreeVisitor::VisitPolyCurve(const TreeNodeGraphic* node, 
     target->DrawPolyCurve(shape, node->GetBrush(), node->GetPen());
 }
 
+void RenderTargetRenderTreeVisitor::VisitEllipse(const TreeNodeEllipse* node) {
+    SetState(node);
+    target->DrawEllipse(node->GetRect(), node->GetBrush(), node->GetPen(), node->GetStartAngle(),
+                        node->GetSweepAngle());
+}
+
 void RenderTargetRenderTreeVisitor::VisitText(const TreeNodeText* node) {
     SetState(node);
     target->DrawTextPos(node->GetPosition(), node->GetText(), node->GetGlyphs(), node->GetBrush(),

@@ -34,6 +34,7 @@ public:
     void VisitDistortion(const TreeNodeDistortion*) override;
     void VisitBlendBackground(const TreeNodeBlendBackground*) override;
     void VisitLayer(const TreeNodeLayer*) override;
+    void VisitEllipse(const TreeNodeEllipse*) override;
     void VisitText(const TreeNodeText*) override;
     void VisitBitmap(const TreeNodeBitmap*) override;
     void VisitTiledFrame(const TreeNodeTiledFrame*) override;

@@ -2,6 +2,7 @@
 #include "src/rendertree/TreeNode.h"
 
 #include "platform/base/Text.h"
+#include "src/attributes/FineLine.h"
 #include "src/colour/Colour.h"
 #include "src/rendertarget/RenderTargetCommon.h"
 #include "src/rendertree/RenderTree.h"
@@ -150,6 +151,19 @@ TreeNodeEllipse::TreeNodeEllipse(Paint paint, const CRect& rect, TCAngle start, 
 }
 
 void TreeNodeEllipse::GetCurve(T2DCurve* curve) const { AppendEllipseOrPie(*curve, rect, start, sweep); }
+
+std::unique_ptr<TreeNodeEllipse> TreeNodeEllipse::GetFine(const T2DLtGeneral& fromPage,
+                                                          T2DLtGeneral&       toPage) const {
+    if (!AreUnitsVisible(GetTransform() + fromPage) || !RoundShape::Fits(rect))
+        return nullptr;
+    const T2DLtGeneral toFine = RoundShape::ToFine();
+    toPage                    = toFine.GetInverse() + GetTransform();
+    auto fine                 = std::make_unique<TreeNodeEllipse>(
+        Paint{GetBrush()->GetTransformed(toFine, true), InUnits(*GetPen(), toFine)},
+        RoundShape::InFineUnits(rect), start, sweep);
+    fine->SetTransform(&toPage);
+    return fine;
+}
 
 void TreeNodePolyPolyCurve::Describe(Geometry& geometry) const { DescribeAll(geometry, *shapes); }
 

@@ -490,7 +490,12 @@ public:
 
     void  Describe(Geometry& geometry) const override { geometry.Add(shape); }
     CRect GetApproxBBox() const override { return CalcApproxBBox(rect, shape.IsClosed()); }
+    CRect GetExactBBox(const T2DLtGeneral&, double accuracy) const override;
     void  Accept(RenderTreeVisitor*) const override;
+
+    // The same in fine units, for an output where its own can be seen, or null. It belongs to no tree, and
+    // borrows the transform that it fills in.
+    std::unique_ptr<TreeNodeEllipse> GetFine(const T2DLtGeneral& fromPage, T2DLtGeneral& toPage) const;
 
 private:
     CRect        rect;

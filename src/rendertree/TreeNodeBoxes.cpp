@@ -321,6 +321,15 @@ CRect TreeNodeGraphic::GetExactBBox(const T2DLtGeneral& fromPage, double accurac
     return accuracy == 0 ? box : AdjustedExactly(*this, box, fromPage, accuracy, GetLineReach(fromPage));
 }
 
+CRect TreeNodeEllipse::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy) const {
+    T2DLtGeneral toPage;
+    const auto   fine = GetFine(fromPage, toPage);
+    if (!fine)
+        return TreeNodeGraphic::GetExactBBox(fromPage, accuracy);
+    const CRect box = fine->TreeNodeGraphic::GetExactBBox(fromPage, accuracy);
+    return accuracy == 0 ? box : AdjustedExactly(*this, box, fromPage, accuracy, GetLineReach(fromPage));
+}
+
 // ---- Text
 
 CRect TreeNodeText::WithBars(const CRect& rect) const {

@@ -160,6 +160,55 @@ private:
     }
 };
 
+// What the host's own points do not tell exactly
+template <class Part>
+class Between : public Page {
+public:
+    explicit Between(int unitsToThePoint) : units(unitsToThePoint) {}
+
+    void RenderOn(CRenderContext& context) override {
+        RenderPart(context, [&](auto& on) { DrawScaled(on); });
+    }
+    void Draw(TargetPage& target) override { DrawScaled(target); }
+
+private:
+    template <class Context>
+    void DrawScaled(Context& on) {
+        on.PushWorldTransform(T2DLtScale(1. * point / units));
+        Part::Draw(on, units);
+        on.PopWorldTransform();
+    }
+
+    int units;
+};
+
+struct Buttons {
+    template <class Context>
+    static void Draw(Context& on, int units) {
+        const CGDIBrush blue(RGB(0, 60, 160));
+        const CGDIPen   line(RGB(0, 0, 0), 2. * units);
+        int             left = 4;
+        for (const int size : {5, 7, 9, 12, 13, 16, 21, 28}) {
+            const auto box = [&](int top) {
+                return CRect(left * units, top * units, (left + size) * units, (top + size) * units);
+            };
+            on.PushBrush(&blue);
+            on.PushPen(CGDIPen::GetNull());
+            on.Ellipse(box(5));
+            on.Ellipse(box(45), 3000, 20000);
+            on.PushPen(&line);
+            on.Ellipse(box(85));
+            on.PushBrush(CGDIBrush::GetNull());
+            on.Ellipse(box(125));
+            on.PopBrush();
+            on.PopPen();
+            on.PopPen();
+            on.PopBrush();
+            left += size + 6;
+        }
+    }
+};
+
 // Everything that is made of points before it is drawn
 class Outlines : public Shapes {
 public:
@@ -304,6 +353,45 @@ void ExpectNoUnitsToShow(const std::string& roads, const std::string& name, doub
 TEST(CoarseUnits, CirclesAreRoundOnEveryRoad) {
     constexpr double halves = 1; // by half a unit bitmaps place lines elsewhere
     ExpectNoUnitsToShow<Rounds>("screen|own|pdf|tree-pdf|ps|tree-ps|wmf|emf", "rounds-", halves);
+}
+
+constexpr char everyRoad[] = "threads|target|screen|own|pdf|tree-pdf|ps|tree-ps|wmf|emf";
+
+TEST(CoarseUnits, SmallCirclesFillTheirBoxesOnEveryRoad) {
+    ExpectNoUnitsToShow<Between<Buttons>>(everyRoad, "buttons-");
+}
+
+// As the frame round the same box does
+TEST(CoarseUnits, ThinCirclesAreCrispWhereUnitsArePixels) {
+    constexpr CRect page(0, 0, 12, 12), box(2, 2, 9, 9);
+    const CGDIPen   line(RGB(0, 0, 0), 1.);
+    const auto      draw = [&](CRenderContext& on) {
+        const CPenSession   pen(&on, line);
+        const CBrushSession brush(&on, *CGDIBrush::GetNull());
+        on.Ellipse(box);
+    };
+    TovixMetaFileRC recorder;
+    draw(recorder);
+    const auto recorded = recorder.DetachMetaFile();
+
+    CBitmapRC drawn, played;
+    for (CBitmapRC* const context : {&drawn, &played}) {
+        context->Create(page.Size(), CBitmapRC::Depth32);
+        context->Clear(0xFFFFFFFF);
+    }
+    draw(drawn);
+    recorded->Play(&played, recorded->GetBBox());
+    BitmapRenderTarget target;
+    target.Create(page.Size(), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+    target.Clear(CRGBColour(0xFFFFFFFF));
+    target.DrawEllipse(box, nullptr, &line, 0, 36000);
+
+    for (const auto& bitmap : {drawn.DetachBitmap(), played.DetachBitmap(), target.Detach(nullptr)}) {
+        EXPECT_LT(GreenOf(bitmap->GetColAtPixel(5, 2)), 40);
+        EXPECT_EQ(GreenOf(bitmap->GetColAtPixel(5, 1)), 255);
+        EXPECT_LT(GreenOf(bitmap->GetColAtPixel(5, 9)), 40);
+        EXPECT_EQ(GreenOf(bitmap->GetColAtPixel(5, 10)), 255);
+    }
 }
 
 TEST(CoarseUnits, LinesKeepTheirWidthOnEveryRoad) {

@@ -45,6 +45,7 @@ public:
     void VisitTransparencyGroup(const TreeNodeTransparencyGroup* node) override { VisitDrawNode(node); }
     void VisitDistortion(const TreeNodeDistortion*) override;
     void VisitBlendBackground(const TreeNodeBlendBackground*) override;
+    void VisitEllipse(const TreeNodeEllipse*) override;
     void VisitText(const TreeNodeText*) override;
     void VisitBitmap(const TreeNodeBitmap*) override;
 

@@ -82,6 +82,17 @@ void DeviceRenderTreeVisitor::VisitPolyCurve(const TreeNodeGraphic* node, const 
     VisitShape(shape);
 }
 
+void DeviceRenderTreeVisitor::VisitEllipse(const TreeNodeEllipse* node) {
+    T2DLtGeneral toPage;
+    const auto   fine = node->GetFine(rasterScale, toPage);
+    if (!fine)
+        return VisitGeometry(node);
+    T2DPolyCurve curve;
+    fine->GetCurve(&curve.curves.emplace_back());
+    GraphicOutputContext shape{.node = node, .drawn = fine.get(), .curve = &curve, .closed = true};
+    VisitShape(shape);
+}
+
 void DeviceRenderTreeVisitor::VisitText(const TreeNodeText* node) {
     GraphicOutputContext shape{
         .node = node, .fillMode = RenderTargetFillMode::Winding, .text = node, .closed = true};
@@ -92,8 +103,9 @@ void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
     const TreeNodeGraphic& node = *shape.node;
     if (IsAborting() || rasterised == &node)
         return;
-    device->SetWorldTransform(node.GetTransform());
-    Type action = device->GetPenBrushAction(node.GetBrush(), node.GetPen(), shape.closed, shape.text);
+    device->SetWorldTransform(shape.drawn->GetTransform());
+    Type action =
+        device->GetPenBrushAction(shape.drawn->GetBrush(), shape.drawn->GetPen(), shape.closed, shape.text);
 
     // Only the replay can bend a fill.
     const auto varies = [](const CAttributeBundle* paint) {
