@@ -17,6 +17,22 @@ bool OnlyMoves(const T2DLtGeneral& transform) {
            std::abs(transform.m12) < noise && std::abs(transform.m21) < noise;
 }
 
+CRect GetEm(CPoint origin, const CGDIFont& font) {
+    return {origin, CSize(std::abs(font.lfHeight), std::abs(font.lfHeight))};
+}
+
+constexpr unsigned measuredAlignments =
+    TextAlign::Right | TextAlign::Centre | TextAlign::Top | TextAlign::Bottom | TextAlign::Middle;
+
+// From a whole origin to where text that is aligned to the run's really starts
+T2DLtTranslate GetRestOfAlignment(CPoint origin, const TextRun& run, unsigned align, const CGDIFont& font) {
+    const EnlargedText large(run, font);
+    CRect              box  = large.font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi);
+    box.right               = std::max(box.right, SumOfAdvances(large.advances));
+    const T2DDblPoint start = GetTextOrigin(large, box, align);
+    return {start.x - origin.x, start.y - origin.y};
+}
+
 } // namespace
 
 CPoint CRenderContext::GetOffsetForAlignment(CPoint point, const CRect& box, unsigned align) const {
@@ -42,9 +58,7 @@ bool CRenderContext::IsTextOutOfSight(CPoint point, size_t length, const CDWordA
 
 // Measuring takes longer than laying out flattened glyphs, which have no use for the box.
 bool CRenderContext::NeedsNominalBox(const CString& text, const CWordArray* glyphs, unsigned align) const {
-    using namespace TextAlign;
-    return align & (Right | Centre | Top | Bottom | Middle) || !WantsFlatText() ||
-           !NeedVectorText(text, glyphs);
+    return align & measuredAlignments || !WantsFlatText() || !NeedVectorText(text, glyphs);
 }
 
 void CRenderContext::TextOutW(CPoint point, const CString& text, unsigned align, bool ansi) {
@@ -53,10 +67,14 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, unsigned align,
     DrawAsObject([&] {
         if (IsTextOutOfSight(point, text.size(), nullptr))
             return;
-        const CRect  box    = NeedsNominalBox(text, nullptr, align)
-                                  ? CurrentFont()->GetNominalBBox(text, nullptr, 0, ansi)
-                                  : CRect();
-        const CPoint origin = GetOffsetForAlignment(point, box, align);
+        const CRect                 box    = NeedsNominalBox(text, nullptr, align)
+                                                 ? CurrentFont()->GetNominalBBox(text, nullptr, 0, ansi)
+                                                 : CRect();
+        const CPoint                origin = GetOffsetForAlignment(point, box, align);
+        std::optional<UnitsSession> between;
+        if (align & measuredAlignments && IsCoarse(GetEm(origin, *CurrentFont())))
+            between.emplace(this, GetRestOfAlignment(origin, {point, text, nullptr, nullptr, {}, ansi}, align,
+                                                     *CurrentFont()));
         PreProcessTextOut(origin, text, nullptr, nullptr, GetTextBox(origin, box, *CurrentFont()), ansi);
     });
 }
@@ -83,7 +101,11 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArra
                             : CRect();
         nominal.right = std::max(nominal.right, SumOfAdvances(advances));
 
-        const CPoint origin = GetOffsetForAlignment(point, nominal, align);
+        const CPoint                origin = GetOffsetForAlignment(point, nominal, align);
+        std::optional<UnitsSession> between;
+        if (align & measuredAlignments && IsCoarse(GetEm(origin, *CurrentFont())))
+            between.emplace(this, GetRestOfAlignment(origin, {point, text, glyphs, given, {}, ansi}, align,
+                                                     *CurrentFont()));
         PreProcessTextOut(origin, text, glyphs, given,
                           box ? *box : GetTextBox(origin, nominal, *CurrentFont()), ansi);
     });

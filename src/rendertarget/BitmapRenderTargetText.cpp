@@ -38,8 +38,7 @@ void BitmapRenderTarget::DrawTextPos(CPoint origin, const CString& text, const C
     if (!font || (text.empty() && glyphs.empty()))
         return;
     if (flags & ~(TextAlign::Baseline | TextAlign::Left))
-        origin = GetTextOrigin(origin, GetNominalBox({origin, text, &glyphs, widths, {}, ansi}, *font), flags,
-                               *font);
+        return DrawAlignedText(origin, text, glyphs, brush, pen, *font, widths, flags, ansi);
     if (CheckNeedToOutputTextAsVector(brush, pen))
         return OutputTextAsVector(origin, text, glyphs, widths, {}, brush, pen, font, ansi);
 

@@ -176,6 +176,22 @@ void RenderTargetCommon::DrawPictureLabel(CRect box, const CString& label, bool 
     PopClipArea();
 }
 
+void RenderTargetCommon::DrawAlignedText(CPoint point, const CString& text, const CWordArray& glyphs,
+                                         const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont& font,
+                                         const CDWordArray* widths, unsigned flags, bool ansi) {
+    const TextRun run{point, text, &glyphs, widths, {}, ansi};
+    const CPoint  origin = GetTextOrigin(point, GetNominalBox(run, font), flags, font);
+    const auto    draw   = [&](const CGDIBrush* fill, const CGDIPen* line) {
+        DrawTextPos(origin, text, glyphs, fill, line, &font, widths, TextAlign::Baseline | TextAlign::Left,
+                         ansi);
+    };
+    if (!EnlargedText::IsNeededFor(font))
+        return draw(brush, pen);
+    const EnlargedText large(run, font);
+    const T2DDblPoint  start = GetTextOrigin(large, GetNominalBox(large.GetRun(), large.font), flags);
+    DrawInUnits(T2DLtTranslate(start.x - origin.x, start.y - origin.y), brush, pen, draw);
+}
+
 CRect RenderTargetCommon::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray& glyphs,
                                                 const CGDIFont* font, unsigned flags, int wrapWidth,
                                                 bool ansi) {

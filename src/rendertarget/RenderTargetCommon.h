@@ -78,6 +78,10 @@ protected:
     // In other units, with a brush and a pen that look the same there
     void DrawInUnits(const T2DLtGeneral& toPlace, const CGDIBrush*, const CGDIPen*, const Drawing&);
 
+    // From the start of its baseline, which may lie between whole units
+    void DrawAlignedText(CPoint, const CString&, const CWordArray& glyphs, const CGDIBrush*, const CGDIPen*,
+                         const CGDIFont&, const CDWordArray* widths, unsigned flags, bool ansi);
+
     // Lines of a pixel, and the name on white
     void DrawPictureBoxAsShapes(const CRect&, const CString& name, bool cross);
 

@@ -473,8 +473,7 @@ void TreeRenderTarget::DrawTextPos(CPoint point, const CString& text, const CWor
     if (!font || (text.empty() && glyphs.empty()))
         return;
     if (flags & ~(TextAlign::Baseline | TextAlign::Left))
-        point = GetTextOrigin(point, GetNominalBox({point, text, &glyphs, widths, {}, ansi}, *font), flags,
-                              *font);
+        return DrawAlignedText(point, text, glyphs, brush, pen, *font, widths, flags, ansi);
     const Replaced winding(*this, &IRenderTarget::GetPolygonFillMode, &IRenderTarget::SetPolygonFillMode,
                            RenderTargetFillMode::Winding);
     AddGraphicNode<TreeNodeText>(brush, pen, text, glyphs, Hold(*font, copiedFont), point,

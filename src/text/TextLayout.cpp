@@ -31,6 +31,10 @@ CPoint GetTextOrigin(CPoint point, const CRect& box, unsigned align, const CGDIF
     return T2DDblPoint(point.x + start.x, point.y + start.y).Round();
 }
 
+T2DDblPoint GetTextOrigin(const EnlargedText& text, const CRect& box, unsigned align) {
+    return text.toPlace.ApplyTo(T2DDblPoint(GetTextOrigin({}, box, align, text.font)));
+}
+
 CPoint GetAlignmentPoint(const CRect& box, unsigned align) {
     const CPoint centre = box.CenterPoint();
     return {align & TextAlign::Right    ? box.right

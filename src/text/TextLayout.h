@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/geometry/Curve.h"
-#include "src/text/TextRun.h"
+#include "src/text/EnlargedText.h"
 
 #include <optional>
 
@@ -13,6 +13,10 @@ CRect GetNominalBox(const TextRun&, const CGDIFont&);
 
 // The start of the baseline, for text that is aligned to a point. A turned text is turned about that point.
 CPoint GetTextOrigin(CPoint, const CRect& nominalBox, unsigned align, const CGDIFont&);
+
+// The same between whole units: where a page has few, columns of numbers would be ragged. The box is that of
+// the enlarged text.
+T2DDblPoint GetTextOrigin(const EnlargedText&, const CRect& nominalBox, unsigned align);
 
 // The point that text is aligned to in a box: a corner, the middle of a side, or the centre
 CPoint GetAlignmentPoint(const CRect& box, unsigned align);

@@ -209,6 +209,35 @@ struct Buttons {
     }
 };
 
+struct Amounts {
+    template <class Context>
+    static void Draw(Context& on, int units) {
+        using namespace TextAlign;
+        const CGDIBrush black(RGB(0, 0, 0));
+        const CGDIFont  font(u"Liberation Sans", -9 * units);
+        CGDIFont        turned = font;
+        turned.lfEscapement    = 300;
+        on.PushBrush(&black);
+        on.PushPen(CGDIPen::GetNull());
+        int y = 12;
+        for (const char16_t* amount : {u"1.50", u"12.75", u"117.31", u"1 234.56", u"11 111.11", u"7.40"}) {
+            int x = 60;
+            on.PushFont(&font);
+            for (const unsigned align : {Right | Baseline, Centre | Bottom, Centre | Middle, Right | Top}) {
+                on.TextOutW(CPoint(x * units, y * units), amount, align);
+                x += 44;
+            }
+            on.PopFont();
+            on.PushFont(&turned);
+            on.TextOutW(CPoint((y + 30) * units, 190 * units), amount, Right | Baseline);
+            on.PopFont();
+            y += 24;
+        }
+        on.PopPen();
+        on.PopBrush();
+    }
+};
+
 // Everything that is made of points before it is drawn
 class Outlines : public Shapes {
 public:
@@ -392,6 +421,10 @@ TEST(CoarseUnits, ThinCirclesAreCrispWhereUnitsArePixels) {
         EXPECT_LT(GreenOf(bitmap->GetColAtPixel(5, 9)), 40);
         EXPECT_EQ(GreenOf(bitmap->GetColAtPixel(5, 10)), 255);
     }
+}
+
+TEST(CoarseUnits, AlignedTextEndsWhereItShouldOnEveryRoad) {
+    ExpectNoUnitsToShow<Between<Amounts>>(everyRoad, "amounts-");
 }
 
 TEST(CoarseUnits, LinesKeepTheirWidthOnEveryRoad) {

@@ -58,9 +58,8 @@ public:
         target.DrawPolyPolyCurve(&shapes, brushes.back(), pens.back());
     }
 
-    void TextOutW(CPoint point, const CString& text) {
-        target.DrawTextPos(point, text, {}, brushes.back(), pens.back(), fonts.back(), nullptr,
-                           TextAlign::Baseline | TextAlign::Left, false);
+    void TextOutW(CPoint point, const CString& text, unsigned align = TextAlign::Baseline | TextAlign::Left) {
+        target.DrawTextPos(point, text, {}, brushes.back(), pens.back(), fonts.back(), nullptr, align, false);
     }
 
     // ---- Pictures take all of a context's brush but its colour.
