@@ -33,6 +33,12 @@ bool IsRound(const CLineStyle& style) {
            style.GetJoinStyle() == CLineStyle::Join_Rounded;
 }
 
+// Line ends and double lines have corners between whole units, however wide the line is.
+bool HasFineParts(const CLineStyle& style) {
+    return !style.IsMultiStyleNone() || style.GetStartLineEnd() != LineEnd::None ||
+           style.GetFinishLineEnd() != LineEnd::None;
+}
+
 bool HasWholeDashes(const CLineStyle& style) {
     const auto* const dashed = dynamic_cast<const CLineStyleDashed*>(&style);
     return !dashed || std::ranges::all_of(dashed->GetSegmentSpacing(), [&](WORD percent) {
@@ -44,7 +50,7 @@ bool HasWholeDashes(const CLineStyle& style) {
 // a corner those lose a unit of their width, unless they have only one.
 bool FitsUnits(const CLineStyle& style, const T2DArrayPoint& points, const T2DLtGeneral& toDevice) {
     const double width = style.GetWidth();
-    if (width < 1 || !IsLevel(points) || !IsWhole(style.GetOffset()))
+    if (width < 1 || !IsLevel(points) || !IsWhole(style.GetOffset()) || HasFineParts(style))
         return false;
     const bool moved = IsMovedOntoUnits(style, toDevice);
     if (width == 1 && moved)

@@ -238,6 +238,33 @@ struct Amounts {
     }
 };
 
+struct Ends {
+    template <class Context>
+    static void Draw(Context& on, int units) {
+        int y = 10;
+        for (const int width : {2, 4}) {
+            for (const auto end : {LineEnd::RoundFilled, LineEnd::RoundSeeThrough, LineEnd::TriangularArrow,
+                                   LineEnd::SemiCircleFilled, LineEnd::Diamond}) {
+                CLineStyleSolid arrow(1. * width * units);
+                arrow.SetFinishLineEnd(end);
+                const CGDIPen pen(CFillSolid::GetStockBlack(), &arrow);
+                on.PushPen(&pen);
+                on.LineTo(CPoint(10 * units, y * units), CPoint(70 * units, y * units));
+                on.PopPen();
+                y += 18;
+            }
+            CLineStyleSolid twin(1. * width * units);
+            twin.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
+            const CGDIPen pen(CFillSolid::GetStockBlack(), &twin);
+            on.PushBrush(CGDIBrush::GetNull());
+            on.PushPen(&pen);
+            on.Rectangle(CRect(100 * units, (y - 80) * units, 190 * units, (y - 20) * units));
+            on.PopPen();
+            on.PopBrush();
+        }
+    }
+};
+
 // Everything that is made of points before it is drawn
 class Outlines : public Shapes {
 public:
@@ -425,6 +452,10 @@ TEST(CoarseUnits, ThinCirclesAreCrispWhereUnitsArePixels) {
 
 TEST(CoarseUnits, AlignedTextEndsWhereItShouldOnEveryRoad) {
     ExpectNoUnitsToShow<Between<Amounts>>(everyRoad, "amounts-");
+}
+
+TEST(CoarseUnits, LevelLinesKeepTheirEndsAndDoubleLinesOnEveryRoad) {
+    ExpectNoUnitsToShow<Between<Ends>>(everyRoad, "ends-");
 }
 
 TEST(CoarseUnits, LinesKeepTheirWidthOnEveryRoad) {
