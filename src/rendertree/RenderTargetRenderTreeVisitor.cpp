@@ -2,9 +2,11 @@
 
 #include "platform/geometry/Scratch.h"
 #include "platform/raster/Plane.h"
+#include "src/attributes/FineLine.h"
 #include "src/attributes/Modes.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/GDIColourTransform.h"
+#include "src/render/DrawingSessions.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/RenderTree.h"
 
@@ -236,13 +238,17 @@ void RenderTargetRenderTreeVisitor::VisitLayer(const TreeNodeLayer* node) {
 
 // ---- Leaves
 
-// A line that is an odd number of pixels wide is sharp along the centres of pixels.
-void RenderTargetRenderTreeVisitor::AlignToPixels(T2DArrayPoint& points, const CGDIPen& pen) const {
+// A line that is an odd number of pixels wide is sharp along the centres of pixels, and so is one that is
+// thinner than a pixel. Where whole units can be seen, pixels lie between them.
+int RenderTargetRenderTreeVisitor::AlignToPixels(T2DArrayPoint& points, const CGDIPen& pen) const {
     const T2DLtGeneral toDevice = target->GetWorldToDeviceTransform();
-    const bool         odd =
-        !pen.IsNone() && RoundHalfEven(toDevice.ApplyTo(pen.GetLineStyle()->GetWidth())) % 2 != 0;
+    const double       width = pen.IsNone() ? 0 : toDevice.ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
+    const bool         odd   = !pen.IsNone() && (width < 1 || RoundHalfEven(width) % 2 != 0);
+    const int perUnit = AreUnitsVisible(toDevice) && FitsFineUnits(points.GetBBox()) ? FineLine::perUnit : 1;
+    const T2DLtGeneral toUnits = toDevice.GetInverse() + T2DLtScale(perUnit);
     points.Transform(toDevice);
-    points.Transform(odd ? T2DLtTranslate(0.5, 0.5) + toDevice.GetInverse() : toDevice.GetInverse());
+    points.Transform(odd ? T2DLtTranslate(0.5, 0.5) + toUnits : toUnits);
+    return perUnit;
 }
 
 void RenderTargetRenderTreeVisitor::VisitPolyPolygon(const TreeNodeGraphic* node, const CPoint* first,
@@ -252,9 +258,15 @@ void RenderTargetRenderTreeVisitor::VisitPolyPolygon(const TreeNodeGraphic* node
     Scratch<T2DArrayPoint> points;
     counts->assign(firstCount, firstCount + polygons);
     points->assign(first, first + std::reduce(counts->begin(), counts->end()));
-    if (state->pixelAligned)
-        AlignToPixels(*points, *node->GetPen());
-    target->DrawPolyPolygon(*points, *counts, closed, node->GetBrush(), node->GetPen());
+    const int perUnit = state->pixelAligned ? AlignToPixels(*points, *node->GetPen()) : 1;
+    if (perUnit == 1)
+        return target->DrawPolyPolygon(*points, *counts, closed, node->GetBrush(), node->GetPen());
+    const T2DLtScale toFine(perUnit);
+    const auto       brush = node->GetBrush()->GetTransformed(toFine, true);
+    const auto       pen   = InUnits(*node->GetPen(), toFine);
+    target->PushWorldTransform(toFine.GetInverse());
+    const AtScopeEnd back([&] { target->PopWorldTransform(); });
+    target->DrawPolyPolygon(*points, *counts, closed, brush.get(), pen.get());
 }
 
 void RenderTargetRenderTreeVisitor::VisitPolyCurve(const TreeNodeGraphic* node, const T2DPolyCurve* shape) {

@@ -63,7 +63,7 @@ private:
     void  SetTransform(const T2DLtGeneral*);
     bool  PushGroup(const TreeNodeTransparencyGroup&);
     CRect GetGroupRect(const TreeNode&) const;
-    void  AlignToPixels(T2DArrayPoint&, const CGDIPen&) const;
+    int   AlignToPixels(T2DArrayPoint&, const CGDIPen&) const; // gives how many units each then has
 
     IRenderTarget*              target;
     Kernel::CPtr<IRenderTarget> heldTarget;

@@ -339,7 +339,7 @@ TEST(Replay, UpToOneNode) {
 }
 
 TEST(Replay, AlignedLinesAreSharpAtEveryWidth) {
-    for (const int width : {10, 20}) {
+    for (const int width : {3, 10, 20}) {
         const auto tree = Record(
             [&](IRenderTarget& target) {
                 const CGDIPen pen(RGB(0, 0, 0), width);
@@ -350,10 +350,26 @@ TEST(Replay, AlignedLinesAreSharpAtEveryWidth) {
         Target target;
         target.SetViewTransform(T2DLtScale(0.1));
         ReplayInStripes(target, *tree, 1);
-        EXPECT_EQ(target.At(20, 10), black);
-        EXPECT_EQ(target.At(20, 9), width == 10 ? white : black);
+        EXPECT_EQ(target.At(20, 10) == black, width >= 10);
+        EXPECT_NE(target.At(20, 10), white);
+        EXPECT_EQ(target.At(20, 9), width <= 10 ? white : black);
         EXPECT_EQ(target.At(20, 11), white);
     }
+}
+
+TEST(Replay, AlignedLinesKeepTheirPlaceWhereUnitsArePixels) {
+    const auto tree = Record(
+        [](IRenderTarget& target) {
+            const CGDIPen pen(RGB(0, 0, 0), 1);
+            target.PushPixelAligned();
+            target.DrawLine({0, 10}, {40, 10}, &pen);
+        },
+        {40, 40});
+    Target target;
+    ReplayInStripes(target, *tree, 1);
+    EXPECT_EQ(target.At(20, 10), black);
+    EXPECT_EQ(target.At(20, 9), white);
+    EXPECT_EQ(target.At(20, 11), white);
 }
 
 TEST(Replay, ALayerErasesOnlyItself) {
