@@ -10,6 +10,7 @@
 #include "src/fills/FillSolid.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/meshes/BentBorder.h"
+#include "src/fills/meshes/FillDiscreteMesh.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/PictureInks.h"
@@ -20,6 +21,7 @@
 #include "src/strokes/BrushEdge.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 namespace TovixGDI {
@@ -206,24 +208,35 @@ private:
     CRenderContextStack& context;
 };
 
-// For a picture whose colours are to stay as they are
-class FinishedSession : Session {
+// For a fill whose colours the page does not change
+class UnchangedSession : Session {
 public:
-    FinishedSession(CRenderContextStack& context, CDevice& device)
-        : context(context), device(device), managed(device.GetState().colourTransform) {
+    explicit UnchangedSession(CRenderContextStack& context) : context(context) {
         context.PushReColour(nullptr);
         context.PushColourAttributes(nullptr);
-        device.SetColourTransform(nullptr);
     }
 
-    ~FinishedSession() {
-        device.SetColourTransform(managed.get());
+    ~UnchangedSession() {
         context.PopColourAttributes();
         context.PopReColour();
     }
 
 private:
-    CRenderContextStack&                          context;
+    CRenderContextStack& context;
+};
+
+// For a picture whose colours are to stay as they are
+class FinishedSession : Session {
+public:
+    FinishedSession(CRenderContextStack& context, CDevice& device)
+        : unchanged(context), device(device), managed(device.GetState().colourTransform) {
+        device.SetColourTransform(nullptr);
+    }
+
+    ~FinishedSession() { device.SetColourTransform(managed.get()); }
+
+private:
+    const UnchangedSession                        unchanged;
     CDevice&                                      device;
     const Kernel::CPtr<const CGDIColourTransform> managed;
 };
@@ -452,8 +465,11 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
         return;
     }
 
+    std::optional<UnchangedSession> ofMesh;
+    if (dynamic_cast<const CFillDiscreteMesh*>(device.GetFill()))
+        ofMesh.emplace(*this);
     const FillInSteps steps(*this, device.GetFill());
-    const auto painted = PaintUnfinished(device, steps.GetFirst(), inks, from, box, GetRasterTransform());
+    const auto        painted = PaintUnfinished(device, steps.GetFirst(), inks, from, box, GetRasterTransform());
 
     static const CRegistrationColour onThisPlate;
     const CDrawMode* const           plate    = GetModeForStops(device, steps.GetFirst());

@@ -142,7 +142,7 @@ TEST(WarpedRoads, AnUnbentMeshChangesNothing) {
                     scene(*road);
                 }
                 const Difference off = CompareInside(with.Pixels(), without.Pixels());
-                EXPECT_LE(off.most, 2);
+                EXPECT_LE(off.most, 3); // a bent picture lies on whole pixels
                 EXPECT_GT(off.pixels, 1200);
                 EXPECT_EQ(CountStrays(with.Pixels(), without.Pixels()), 0);
             }

@@ -905,6 +905,19 @@ void DrawBlendedRingWithAChainAndAnEdge(CRenderContext& page) {
     page.PolyCurve(MakeRing());
 }
 
+// A mesh gradient keeps its colours, whatever recolours the page.
+void DrawMeshGradientUnderAWarpAndASpotColour(CRenderContext& page) {
+    const auto          mesh = MakeWarp(true);
+    const CMeshSession  warped(&page, mesh.get());
+    const auto          fill = MakeMeshFill(middle, {coral, blue, gold, 0x9F3C26});
+    const CBrushSession brush(&page, fill.get(), CTransparency::GetNull());
+    const CPenSession   pen(&page, CGDIPen(blue, 8'000));
+    const CCMYKColour   spot = sheet::MakeSpotColour();
+    page.PushReColour(&spot);
+    page.Rectangle(middle);
+    page.PopReColour();
+}
+
 void DrawBorderWithAnEdgeUnderTwoWarps(CRenderContext& page) {
     const auto outer = MakePtr<CWarpMesh>(), inner = MakePtr<CWarpMesh>();
     outer->SetSrcBBox(CRect(-15'000, -15'000, 215'000, 215'000));
@@ -1082,6 +1095,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawSoftLettersOverABlendedLine},
                          {"movie", DrawBlendedRingWithASoftLine},
                          {"movie", DrawBlendedRingWithAChainAndAnEdge},
+                         {"pdf-press", DrawMeshGradientUnderAWarpAndASpotColour},
                          {"target", DrawBorderWithAnEdgeUnderTwoWarps},
                          {"target", DrawLettersThatLeaveAWarp},
                          {"movie", DrawLetterWithAVeryWideLineUnderAWarp},
