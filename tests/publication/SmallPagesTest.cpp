@@ -836,6 +836,23 @@ void DrawWordWithItsLineBehind(CRenderContext& page) {
     page.TextOutW(CPoint(40'000, 120'000), u"S80");
 }
 
+void DrawUnderlinedWordWithItsLineBehind(CRenderContext& page) {
+    const auto line = MakeLine("", 10'000);
+    line->SetDrawnBeforeFill(true);
+    CGDIFont font = sheet::MakeFont(u"Liberation Sans", 64'000, true);
+    font.lfUnderline = true;
+    const CFontSession  lettering(&page, font);
+    const CPenSession   pen(&page, CFillSolid::GetStockBlack(), line.get());
+    const CBrushSession brush(&page, gold);
+    page.TextOutW(CPoint(40'000, 120'000), u"Ago");
+}
+
+void DrawUnderlinedWordWithItsLineBehindUnderAWarp(CRenderContext& page) {
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession warped(&page, mesh.get());
+    DrawUnderlinedWordWithItsLineBehind(page);
+}
+
 void DrawTranslucentLinesThatCross(CRenderContext& page) {
     const CArray<int>   each{3, 2, 5};
     const T2DArrayPoint lines =
@@ -1088,6 +1105,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawGradientInATriangleUnderAWarp},
                          {"pdf", DrawWordWithItsLineBehind},
                          {"tree-pdf", DrawWordWithItsLineBehind},
+                         {"pdf", DrawUnderlinedWordWithItsLineBehind},
+                         {"tree-pdf", DrawUnderlinedWordWithItsLineBehind},
+                         {"tree-pdf", DrawUnderlinedWordWithItsLineBehindUnderAWarp},
                          {"own", DrawTranslucentLinesThatCross},
                          {"tree-pdf", DrawTranslucentLinesThatCross},
                          {"emf", DrawLetteredPie},

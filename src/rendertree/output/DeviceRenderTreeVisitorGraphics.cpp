@@ -161,9 +161,9 @@ void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, Type actio
 
 void DeviceRenderTreeVisitor::OutputTextAsCurves(const TreeNodeText& node, const TreeNodeText& drawn,
                                                  Type action) {
-    const auto output = [&](const T2DPolyCurve& curve) {
+    const auto output = [&](const T2DPolyCurve& curve, const TreeNodeGraphic& paint) {
         GraphicOutputContext outline{.node     = &node,
-                                     .drawn    = &drawn,
+                                     .drawn    = &paint,
                                      .fillMode = RenderTargetFillMode::Winding,
                                      .curve    = &curve,
                                      .closed   = true};
@@ -171,10 +171,21 @@ void DeviceRenderTreeVisitor::OutputTextAsCurves(const TreeNodeText& node, const
             OutputGraphic(outline, action);
     };
     if (drawn.GetPen()->IsNone()) // translucent letters would be darker where they meet
-        return output(GetTextCurve(drawn.GetRun(), *drawn.GetFont()));
-    const auto pieces = drawn.GetCurves(nullptr);
-    for (const auto& piece : pieces->curves)
-        output(*piece);
+        return output(GetTextCurve(drawn.GetRun(), *drawn.GetFont()), drawn);
+    const auto pieces    = drawn.GetCurves(nullptr);
+    const auto outputAll = [&](const TreeNodeGraphic& paint) {
+        for (const auto& piece : pieces->curves)
+            output(*piece, paint);
+    };
+    if (!drawn.GetPen()->IsDrawnBeforeFill() || drawn.GetBrush()->IsNone())
+        return outputAll(drawn);
+    // The line lies behind all of them, or it would cover the one before.
+    for (const TreeNodeGraphic::Paint& paint :
+         {TreeNodeGraphic::Paint{.pen = drawn.GetPen()}, TreeNodeGraphic::Paint{.brush = drawn.GetBrush()}}) {
+        TreeNodePolyPolygon part(paint, {}, {}, true);
+        part.SetTransform(&drawn.GetTransform());
+        outputAll(part);
+    }
 }
 
 void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type action) {
