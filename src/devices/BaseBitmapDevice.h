@@ -27,7 +27,7 @@ public:
     // is drawn on it. Clearing a bitmap clears no plate.
     void ShowPlateOf(const CDrawMode*);
     void ClearPlate();
-    void         SetAlphaBitmap(CBitmap* alpha) { own.alpha = alpha; }
+    void SetAlphaBitmap(CBitmap* alpha) { own.alpha = alpha; }
 
     // Without such a plane, 32-bit RGB pixels may keep their opacity themselves.
     void SetKeepsAlpha(bool keeps) { own.keepsAlpha = keeps; }
@@ -125,7 +125,7 @@ protected:
     bool TakesFillBitmap() const { return maps.skipFill && maps.fill && !own.plainColour; }
 
     const CIntensityGenerator& GetGenerator() const { return own.generator; }
-    TovixPixels::Model              GetModel() const; // in which the target is blended
+    TovixPixels::Model         GetModel() const; // in which the target is blended
     Fill::BlendMode            GetBlendMode() const;
     TransparencyKind           GetTransparencyKind() const { return own.transparencyKind; }
     SpanFormat                 GetSpanFormat() const;

@@ -152,9 +152,9 @@ bool CBitmapDevice::FillWithInkEdge(const T2DArrayPoint& points, const CArray<in
     const Plane covers(area);
     outline.Render(area, covers.view.bits, covers.view.pitch);
     edge.Apply(covers, state.currentTransform, true);
-    return BlendCovers(
-        covers, state.currentTransform, box,
-        mask ? PlaceMask(*mask, state.currentTransform, points.GetBBox(), area, SmoothsMasks()) : Plane());
+    return BlendCovers(covers, state.currentTransform, box,
+                       mask ? PlaceMask(*mask, state.currentTransform, points.GetBBox(), area, SmoothsMasks())
+                            : Plane());
 }
 
 bool CBitmapDevice::BlendColourEdge(const BrushEdge& edge) {

@@ -58,8 +58,8 @@ public:
     virtual void EndButtonDrawStep(); // up, over, down, and the area that answers
     virtual void EndObject();
 
-    // Both take only the rectangle's size: the clip lies at the object's origin. Scripts reach the timeline of
-    // the movie in an object that is named "clip" as clip._subobject._submovie._subobject.
+    // Both take only the rectangle's size: the clip lies at the object's origin. Scripts reach the timeline
+    // of the movie in an object that is named "clip" as clip._subobject._submovie._subobject.
     virtual void DrawMovieClip(const CRect&, const TCFileName& video);
     virtual void DrawSWFClip(const CRect&, const TCFileName& movie);
 

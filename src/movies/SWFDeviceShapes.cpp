@@ -176,9 +176,9 @@ void CSWFDevice::PlaceNewShape() {
 }
 
 bool CSWFDevice::WriteByRule(const T2DPolyPolygon& twips, int fillMode, const auto& writeAsItIs) {
-    T2DPolyPolygon united  = twips;
-    const auto     changed = fillMode == ALTERNATE || GetBrush().IsNone() ? std::optional(false)
-                                                                         : UniteOverlaps(united);
+    T2DPolyPolygon united = twips;
+    const auto     changed =
+        fillMode == ALTERNATE || GetBrush().IsNone() ? std::optional(false) : UniteOverlaps(united);
     if (!changed && !own.masking)
         return false;
     if (!changed.value_or(false)) {
@@ -242,9 +242,8 @@ bool CSWFDevice::WriteCurves(T2DPolyCurve curves, int fillMode) {
         curves.ExpandAdaptive(&flat, unitsPerTwip);
     flat.Transform(own.toTwips);
     curves.Transform(own.toTwips);
-    return WriteByRule(flat, fillMode, [&] {
-        single ? WriteCurve(curves.curves[0]) : WriteShape(flat, curves.IsClosed());
-    });
+    return WriteByRule(flat, fillMode,
+                       [&] { single ? WriteCurve(curves.curves[0]) : WriteShape(flat, curves.IsClosed()); });
 }
 
 void CSWFDevice::WriteShape(const T2DPolyPolygon& twips, bool closed) {

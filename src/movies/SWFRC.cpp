@@ -175,7 +175,8 @@ void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts
     PushClipCurveArea(outline, parameters);
 }
 
-// The outline of a solid or dashed line can be filled with a colour that has alpha, unless line or fill is flattened.
+// The outline of a solid or dashed line can be filled with a colour that has alpha, unless line or fill is
+// flattened.
 bool CSWFRC::IsPenBetterAsBitmap() const {
     const CGDIPen&    pen   = *CurrentPen();
     const CLineStyle& style = *pen.GetLineStyle();

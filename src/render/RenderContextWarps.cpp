@@ -469,7 +469,7 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     if (dynamic_cast<const CFillDiscreteMesh*>(device.GetFill()))
         ofMesh.emplace(*this);
     const FillInSteps steps(*this, device.GetFill());
-    const auto        painted = PaintUnfinished(device, steps.GetFirst(), inks, from, box, GetRasterTransform());
+    const auto painted = PaintUnfinished(device, steps.GetFirst(), inks, from, box, GetRasterTransform());
 
     static const CRegistrationColour onThisPlate;
     const CDrawMode* const           plate    = GetModeForStops(device, steps.GetFirst());

@@ -12,9 +12,9 @@ public:
     enum Result : int { Success = 0, NoBitmap = 1, UnsupportedBitmap = 3 };
 
     // A new bitmap is white or without ink, at alpha 0; opaque inks at 255. Attached ones keep theirs beneath
-    // what is translucent. Attaching forgets open groups and the device clip rectangle. It takes bitmaps of 32
-    // bits, and of 40 in inks with alpha; any other is UnsupportedBitmap: it stays attached, but nothing is
-    // drawn on it. Pictures come with 24 bits as a rule: see SetColourDepth.
+    // what is translucent. Attaching forgets open groups and the device clip rectangle. It takes bitmaps of
+    // 32 bits, and of 40 in inks with alpha; any other is UnsupportedBitmap: it stays attached, but nothing
+    // is drawn on it. Pictures come with 24 bits as a rule: see SetColourDepth.
     virtual int Create(CSize, BitmapRenderPixelFormat::Type, BitmapRenderBlendFormat::Type) = 0;
     virtual int Attach(Kernel::CPtr<CBitmap>, BitmapRenderBlendFormat::Type)                = 0;
     virtual int Resize(CSize) = 0; // a new bitmap of the same formats

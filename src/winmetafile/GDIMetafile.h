@@ -14,8 +14,8 @@ class CRenderContext;
 class CGDIMetafile : public TCObject {
     TOVIX_CLASS(CGDIMetafile)
 public:
-    // Null: the file is not of that kind. ImportFile tries the others in this order. PlayMetaFile draws nothing
-    // for a null: call DrawPictureBox, which shows the name.
+    // Null: the file is not of that kind. ImportFile tries the others in this order. PlayMetaFile draws
+    // nothing for a null: call DrawPictureBox, which shows the name.
     static std::unique_ptr<CGDIMetafile> ImportFile(const CString& path);
     static std::unique_ptr<CGDIMetafile> ImportMetafile(const CString& path);
     static std::unique_ptr<CGDIMetafile> ImportEnhMetafile(const CString& path);
@@ -78,8 +78,8 @@ public:
     // Never converts. Where the media that are wanted lack the picture's own (TYMED_ENHMF, TYMED_MFPICT), the
     // medium holds the block of ToHGlobal, whatever the format: offer other programs only the picture's own
     // format, and make one of another kind by TovixDC::ToWmf, ToEmf or PlayMetaFileToBitmap.
-    virtual bool    ToStgMedium(STGMEDIUM*, const FORMATETC* wanted);
-    virtual bool    FromStgMedium(const STGMEDIUM*);
+    virtual bool ToStgMedium(STGMEDIUM*, const FORMATETC* wanted);
+    virtual bool FromStgMedium(const STGMEDIUM*);
 
     void Serialize(CArchive&) override;
     bool GetProperties(IClassProperty*) const override;

@@ -839,7 +839,7 @@ void DrawWordWithItsLineBehind(CRenderContext& page) {
 void DrawUnderlinedWordWithItsLineBehind(CRenderContext& page) {
     const auto line = MakeLine("", 10'000);
     line->SetDrawnBeforeFill(true);
-    CGDIFont font = sheet::MakeFont(u"Liberation Sans", 64'000, true);
+    CGDIFont font    = sheet::MakeFont(u"Liberation Sans", 64'000, true);
     font.lfUnderline = true;
     const CFontSession  lettering(&page, font);
     const CPenSession   pen(&page, CFillSolid::GetStockBlack(), line.get());
@@ -855,10 +855,17 @@ void DrawUnderlinedWordWithItsLineBehindUnderAWarp(CRenderContext& page) {
 
 void DrawTranslucentLinesThatCross(CRenderContext& page) {
     const CArray<int>   each{3, 2, 5};
-    const T2DArrayPoint lines =
-        Points({{20'000, 20'000}, {180'000, 60'000}, {20'000, 100'000}, {60'000, 10'000}, {160'000, 190'000},
-                {40'000, 120'000}, {180'000, 120'000}, {180'000, 180'000}, {40'000, 180'000}, {40'000, 120'000}});
-    const auto          ink = MakeInkStroke(8'000);
+    const T2DArrayPoint lines = Points({{20'000, 20'000},
+                                        {180'000, 60'000},
+                                        {20'000, 100'000},
+                                        {60'000, 10'000},
+                                        {160'000, 190'000},
+                                        {40'000, 120'000},
+                                        {180'000, 120'000},
+                                        {180'000, 180'000},
+                                        {40'000, 180'000},
+                                        {40'000, 120'000}});
+    const auto          ink   = MakeInkStroke(8'000);
     const CEdgeSession  rough(&page, nullptr, ink.get());
     const CBrushSession brush(&page, coral);
     const CPenSession   pen(&page, blue, 16'000.0, BYTE(120));
@@ -946,8 +953,8 @@ void DrawBorderWithAnEdgeUnderTwoWarps(CRenderContext& page) {
     const CMeshSession one(&page, outer.get()), two(&page, inner.get());
     const auto         ink = MakeInkStroke(10'000);
     const CEdgeSession rough(&page, nullptr, ink.get());
-    page.DrawTiledBorder(GetMoulding(), CRect(84'000, 67'000, 168'000, 165'000), sheet::Moulding::sides, 24'000,
-                         nullptr, 15);
+    page.DrawTiledBorder(GetMoulding(), CRect(84'000, 67'000, 168'000, 165'000), sheet::Moulding::sides,
+                         24'000, nullptr, 15);
 }
 
 // The last one lies beside it.
@@ -980,7 +987,7 @@ void DrawUnderlinedTranslucentWordWithADoubleLine(CRenderContext& page) {
     CGDIFont underlined    = MakeFont(u"Liberation Sans", 52'800, true);
     underlined.lfUnderline = true;
     const CFontSession font(&page, underlined);
-    CRGBColour          glass(blue);
+    CRGBColour         glass(blue);
     glass.SetAlpha(140);
     const CFillSolid    fill(glass);
     const CFillSolid    light{CRGBColour(gold)};
@@ -1138,7 +1145,8 @@ TEST(SmallPages, ManyVeilsStayInPlaceUnderAClipThatWasPushedBefore) {
                 const CBrushSession veil(&page, CGDIBrush(coral, 110));
                 const CPenSession   pen(&page, CFillSolid::GetStockBlack(), MakeLine("rope", 6'000).get());
                 for (int i = 0; i < 14; ++i)
-                    page.Ellipse(CRect(CPoint(45'000 + 5'000 * i, 45'000 + 5'000 * i), CSize(30'000, 30'000)));
+                    page.Ellipse(
+                        CRect(CPoint(45'000 + 5'000 * i, 45'000 + 5'000 * i), CSize(30'000, 30'000)));
             });
         }
     } page;
