@@ -13,8 +13,8 @@ namespace {
 // Does it cover whatever lies beneath?
 bool IsOpaquePaint(const CAttributeBundle& paint) {
     const CFill& fill = *paint.GetFill();
-    return fill.GetType() > Fill::Solid && fill.GetBlendMode() == Fill::Normal && !fill.HasAlphaChannel() &&
-           paint.GetTransparency()->IsNone();
+    return fill.GetType() > Fill::Solid && !fill.IsBlank() && fill.GetBlendMode() == Fill::Normal &&
+           !fill.HasAlphaChannel() && paint.GetTransparency()->IsNone();
 }
 
 } // namespace

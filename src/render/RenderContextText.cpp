@@ -18,7 +18,8 @@ bool OnlyMoves(const T2DLtGeneral& transform) {
 }
 
 CRect GetEm(CPoint origin, const CGDIFont& font) {
-    return {origin, CSize(std::abs(font.lfHeight), std::abs(font.lfHeight))};
+    const int height = Clamp<int>(std::abs(int64_t(font.lfHeight)));
+    return {origin, CSize(height, height)};
 }
 
 constexpr unsigned measuredAlignments =

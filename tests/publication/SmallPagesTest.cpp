@@ -929,6 +929,14 @@ void DrawBlendedRingWithAChainAndAnEdge(CRenderContext& page) {
     page.PolyCurve(MakeRing());
 }
 
+void DrawGradientWithoutAShapeOverABox(CRenderContext& page) {
+    FillBox(page, middle, blue);
+    CFillThreeColour fill;
+    fill.SetControls(Points({{40'000, 40'000}, {40'000, 40'000}, {40'000, 40'000}}));
+    const CBrushSession brush(&page, &fill, CTransparency::GetNull());
+    page.Rectangle(CRect(20'000, 20'000, 100'000, 100'000));
+}
+
 // A mesh gradient keeps its colours, whatever recolours the page.
 void DrawMeshGradientUnderAWarpAndASpotColour(CRenderContext& page) {
     const auto          mesh = MakeWarp(true);
@@ -1123,6 +1131,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawBlendedRingWithASoftLine},
                          {"movie", DrawBlendedRingWithAChainAndAnEdge},
                          {"pdf-press", DrawMeshGradientUnderAWarpAndASpotColour},
+                         {"tree-pdf-mask", DrawGradientWithoutAShapeOverABox},
                          {"target", DrawBorderWithAnEdgeUnderTwoWarps},
                          {"target", DrawLettersThatLeaveAWarp},
                          {"movie", DrawLetterWithAVeryWideLineUnderAWarp},
