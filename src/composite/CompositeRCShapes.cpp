@@ -287,6 +287,9 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     if (!PrepareForBands(area, GetPolyFillMode()))
         return;
 
+    // Before it is bent, a fill lies upright: what is turned or mirrored is the warp.
+    const T2DLtGeneral toDevice = bends ? GetCurrentTransform().GetScale() : GetCurrentTransform();
+
     // As on bitmaps, the colours of the stops are changed, and not those between them: under a brightness or
     // a recolouring that makes a difference. A plate knows spot colours at the stops alone.
     const bool             inks = PaintsInInks();
@@ -300,7 +303,7 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
          .recolour         = GetDevice()->GetReColour(),
          .drawMode         = IsPlate(mode) ? mode : nullptr,
          .colourAttributes = CurrentColourAttributes()},
-        GetCurrentTransform());
+        toDevice);
     if (inks && mode && mode->CanSeparate()) // as solid colours come from it
         for (auto& colour : colours)
             colour = std::make_unique<CCMYKColour>((255 - RedOf(colour->GetRGB())) * 0x01010101u);

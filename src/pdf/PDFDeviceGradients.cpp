@@ -73,7 +73,9 @@ bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
 // A fill whose spot colours would leave their plates if anybody else made its bands. What has none here
 // becomes a picture, which must be of one ink where the page is none of inks.
 bool CPDFDevice::KeepsSpots(const CFill& fill) const {
-    if (fill.GetType() < Fill::Gradient || !IsRetainSpotColours() || fill.HasAlphaChannel())
+    if (fill.GetType() < Fill::Gradient || !IsRetainSpotColours() ||
+        fill.HasAlphaChannel(
+            {.recolour = GetReColour(), .transparencyAttributes = GetTransparencyAttributes()}))
         return false;
     const size_t spots = GetSpots(fill).size();
     return FitsBands(fill) || (spots == 1 && IsOfOneInk(fill, GetReColour())) ||
@@ -269,7 +271,7 @@ void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
             colour.levels[i] += at.share * (ends.second.levels[i] - colour.levels[i]);
         GetContent().SetFill(colour);
         OutputPolygons(band.points.data(), band.counts.data(), int(band.counts.size()), true, toPlace + map,
-                                                PathUse::Fill);
+                                                          PathUse::Fill);
         GetContent().Paint(true, false, true);
     };
     for (size_t i = colours.size(); i-- > 0;)

@@ -185,6 +185,13 @@ void DrawKeyedPictureFill(CRenderContext& page) {
     page.PopTransparencyAttributes();
 }
 
+void DrawKeyedPictureFillInASpotColour(CRenderContext& page) {
+    const auto spot = sheet::MakeSpotColour();
+    page.PushReColour(&spot);
+    DrawKeyedPictureFill(page);
+    page.PopReColour();
+}
+
 void DrawSkewedRadialFill(CRenderContext& page) {
     CFillRadial fill;
     fill.SetDefaultControls(middle);
@@ -224,6 +231,25 @@ void DrawGradientsWithoutLength(CRenderContext& page) {
     const CFillTween    blend(MakePtr<TCInterpolater>(0, 0.5, 1).get(), fills[4].get(), fills[5].get());
     const CBrushSession brush(&page, &blend, nullptr); // between two that leave nothing
     page.Rectangle(CRect(0, 0, 200'000, 10'000));
+}
+
+// The warp bends them with the shape: turned, mirrored and skewed is only what it leaves.
+void DrawBentGradientsWithoutLength(CRenderContext& page) {
+    const CPtr<CFillGradient> fills[] = {MakePtr<CFillLinear>(), MakePtr<CFillConical>()};
+    const T2DLtGeneral        turns[] = {{}, T2DLtScale(-1, 1), T2DLtRotate(9000), T2DLtShearX(0.5)};
+    for (int row = 0; row < int(std::size(turns)); ++row)
+        for (int column = 0; column < int(std::size(fills)); ++column) {
+            const CTransformSession place(
+                &page, turns[row] + T2DLtTranslate(50'000 + 100'000 * column, 25'000 + 50'000 * row));
+            const CRect box(-20'000, -20'000, 20'000, 20'000);
+            const auto  mesh = MakeWarp(true);
+            mesh->SetSrcBBox(box);
+            const CMeshSession bent(&page, mesh.get());
+            const CPoint       handle(8'000, 6'000);
+            fills[column]->SetControls(Points({handle, handle}));
+            const CBrushSession brush(&page, fills[column].get(), nullptr);
+            page.Rectangle(box);
+        }
 }
 
 // Which leaves them no shape, as fills and as fades
@@ -1032,11 +1058,13 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-pdf", DrawOpenCurveUnderAWarp},
                          {"screen", DrawBentPictureWithoutHeight},
                          {"pdf", DrawKeyedPictureFill},
+                         {"pdf-press", DrawKeyedPictureFillInASpotColour},
                          {"ps", DrawSkewedRadialFill},
                          {"pdf-strips", DrawGradientsWithoutLength},
                          {"pdf-plates", DrawGradientsWithoutLength},
                          {"ps", DrawGradientsWithoutLength},
                          {"tree-ps", DrawGradientsWithoutLength},
+                         {"movie", DrawBentGradientsWithoutLength},
                          {"target", DrawGradientsWithHandlesInLine},
                          {"own", DrawGradientsWithHandlesInLine},
                          {"pdf", DrawGradientsWithHandlesInLine},
