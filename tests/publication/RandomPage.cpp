@@ -312,7 +312,7 @@ private:
         if (isFramed) {
             CFrameParams frame;
             frame.portal       = CRect(30, 25, 66, 55);
-            frame.logicalUnits = T2DLtScale(point / 2);
+            frame.logicalUnits = T2DLtScale(2 * point / 3.); // half a pixel is wherever a reader has it
             frame.cutoutCentre = Has("hollow frame", 50);
             call               = [=, picture = ChoosePicture("framed")](auto& on) {
                 on.DrawTiledFrame(picture.get(), rect, CString(), frame);
