@@ -95,6 +95,7 @@ private:
 
     Shapes TakeShapes();
 
+    bool IsSqueezed() const;
     bool DrawAsBitmap(const auto&... shape);
     bool WriteCurves(T2DPolyCurve onDevice, int fillMode); // false: see WriteByRule
     void WriteShape(const T2DPolyPolygon& twips, bool closed);

@@ -196,6 +196,9 @@ bool CSWFDevice::WriteByRule(const T2DPolyPolygon& twips, int fillMode, const au
     return true;
 }
 
+// Of what is squeezed to nothing, players show the line.
+bool CSWFDevice::IsSqueezed() const { return GetCurrentTransform().GetDeterminant() == 0; }
+
 bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) {
     T2DPolyPolygon shape;
     for (const int count : std::span(counts, std::max(polygons, 0)))
@@ -204,7 +207,7 @@ bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
             shape.counts.push_back(count);
             points += count;
         }
-    if (shape.IsEmpty())
+    if (shape.IsEmpty() || IsSqueezed())
         return true;
     AssessFillsAndPensAndTransparency(closed);
     if (object.asBitmap && closed)
@@ -224,7 +227,7 @@ bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
 }
 
 bool CSWFDevice::PolyCurve(const T2DPolyCurve& curves) {
-    if (curves.IsEmpty())
+    if (curves.IsEmpty() || IsSqueezed())
         return true;
     AssessFillsAndPensAndTransparency(curves.IsClosed());
     if (object.asBitmap)

@@ -164,6 +164,14 @@ void DrawOpenCurveUnderAWarp(CRenderContext& page) {
     page.Curve(cup);
 }
 
+void DrawShapesWithoutHeight(CRenderContext& page) {
+    const CTransformSession flat(&page, T2DLtScale(1, 0) + T2DLtTranslate(0, 100'000));
+    const CBrushSession     brush(&page, coral);
+    const CPenSession       pen(&page, blue, 8'000.0);
+    page.Rectangle(CRect(10'000, 10'000, 90'000, 90'000));
+    page.Ellipse(CRect(110'000, 10'000, 190'000, 90'000));
+}
+
 void DrawBentPictureWithoutHeight(CRenderContext& page) {
     const CTransformSession flat(&page, T2DLtScale(1, 0) + T2DLtTranslate(0, 100'100));
     const auto              mesh = MakeWarp(true);
@@ -1056,6 +1064,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wmf", DrawStretchedPaintedLines},
                          {"pdf", DrawLettersWithAVeiledLine},
                          {"tree-pdf", DrawOpenCurveUnderAWarp},
+                         {"movie", DrawShapesWithoutHeight},
                          {"screen", DrawBentPictureWithoutHeight},
                          {"pdf", DrawKeyedPictureFill},
                          {"pdf-press", DrawKeyedPictureFillInASpotColour},
