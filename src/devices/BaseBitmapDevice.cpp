@@ -260,6 +260,7 @@ bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
     if (rule.mode == Fill::Erase && (state.flags & RC_Flags::Flattening) && !own.background)
         content.area.SetRectEmpty();
     if (rule.destinationAlpha && rule.mode != Fill::Normal) {
+        target.background      = PlaneOf(own.background, 32, own.backgroundOffset);
         target.alphaBackground = PlaneOf(own.alphaBackground, 8, own.backgroundOffset);
     } else if (rule.mode == Fill::Erase) {
         target.background = PlaneOf(own.background, 32, own.backgroundOffset);

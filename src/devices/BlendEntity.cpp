@@ -86,7 +86,7 @@ private:
         }
         if (content.paper.source)
             content.paper.source->Generate(nullptr, paper, x, y, length);
-        if (target.alphaBackground) {
+        if (target.background && target.alphaBackground) {
             std::fill_n(alphaBackground, length, BYTE(0));
             ForCommonPart(target.alphaBackground, x, y, length,
                           [&](int first, const BYTE* values, int count) {
@@ -99,13 +99,19 @@ private:
 
     // It is a part of the bitmap, which may show a plate.
     const BYTE* GetBackground(int x, int y, int length) {
-        const BYTE* const shown = target.background.At(x, y);
-        if (!plate)
-            return shown;
-        BYTE* const drawn = reinterpret_cast<BYTE*>(background);
+        const Plane& shown = target.background;
+        if (!plate && x >= shown.rect.left && x + length <= shown.rect.right && y >= shown.rect.top &&
+            y < shown.rect.bottom)
+            return shown.At(x, y);
         std::fill_n(background, length, 0);
-        plate->TakeOver(drawn, shown, TovixPixels::IsInk(target.background.view.layout), length);
-        return drawn;
+        ForCommonPart(shown, x, y, length, [&](int first, const BYTE* pixels, int count) {
+            BYTE* const drawn = reinterpret_cast<BYTE*>(background + first);
+            if (plate)
+                plate->TakeOver(drawn, pixels, TovixPixels::IsInk(shown.view.layout), count);
+            else
+                std::copy_n(pixels, 4 * ptrdiff_t(count), drawn);
+        });
+        return reinterpret_cast<const BYTE*>(background);
     }
 
     void PaintRun(BlendRun& run, int x, int y, const BYTE* runPaper) {

@@ -15,8 +15,8 @@ namespace TovixGDI {
 struct BlendTarget {
     Plane colour;
     Plane alpha;            // may be missing, like the next two
-    Plane alphaBackground;  // what blend modes see where the alpha plane is 0
-    Plane background;       // what erasing reveals
+    Plane background;       // what erasing reveals, and blend modes see through the alpha plane
+    Plane alphaBackground;  // its alpha, for these
     bool  ownAlpha = false; // the fourth bytes of RGB pixels are their opacities
 
     std::shared_ptr<const PlateSurface> plate; // which the colours show; null: they are drawn on themselves

@@ -40,19 +40,28 @@ TOVIX_INLINE Channels<count> Blend(const Channels<count>& backdrop, const Channe
                          redFirst);
 }
 
-// A translucent destination is seen over paper, unless there is none.
+template <int channelCount>
+TOVIX_INLINE Channels<channelCount> OverPaper(const Channels<channelCount>& colour, const Ints& alpha) {
+    return EachChannel<channelCount>([&](int i) TOVIX_INLINE_LAMBDA {
+        return Div255(channelCount == 3 ? 255 * 255 - Times(255 - colour[i], alpha)
+                                        : Times(colour[i], alpha));
+    });
+}
+
+// A translucent destination is seen over paper, unless there is none, and over the background on it.
 template <int channelCount>
 TOVIX_INLINE Channels<channelCount> LoadBackdrop(const BlendRun& run, bool onPaper, ptrdiff_t first,
                                                  int count) {
     const auto stored = Unpack<channelCount>(LoadPixels(run.destination + 4 * first, count));
     if (!run.destinationAlpha || !onPaper)
         return stored;
-    Ints alpha = LoadBytes(run.destinationAlpha + first, count);
-    if (run.alphaBackground)
-        alpha = alpha == 0 ? LoadBytes(run.alphaBackground + first, count) : alpha;
+    const Ints alpha = LoadBytes(run.destinationAlpha + first, count);
+    if (!run.alphaBackground)
+        return OverPaper(stored, alpha);
+    const auto beneath = OverPaper(Unpack<channelCount>(LoadPixels(run.background + 4 * first, count)),
+                                   LoadBytes(run.alphaBackground + first, count));
     return EachChannel<channelCount>([&](int i) TOVIX_INLINE_LAMBDA {
-        return Div255(channelCount == 3 ? 255 * 255 - Times(255 - stored[i], alpha)
-                                        : Times(stored[i], alpha));
+        return Div255(Times(stored[i], alpha) + Times(beneath[i], 255 - alpha));
     });
 }
 

@@ -32,8 +32,8 @@ struct BlendRun {
     int         length           = 0;
     BYTE*       destination      = nullptr;
     BYTE*       destinationAlpha = nullptr;
-    const BYTE* alphaBackground  = nullptr; // what blend modes see where the alpha plane is 0; may be null
     const BYTE* background       = nullptr; // what erasing reveals; without it, erasing needs an alpha plane
+    const BYTE* alphaBackground  = nullptr; // the background's, where blend modes see it; may be null
     const BYTE* fill             = nullptr;
     const BYTE* fillAlpha        = nullptr; // null: the fill's fourth bytes
     const BYTE* opacities        = nullptr;

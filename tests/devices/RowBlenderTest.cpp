@@ -195,9 +195,14 @@ TEST(RowBlender, WorkedPixels) {
     BYTE            alpha  = 0;
     EXPECT_EQ(paint(multiply, grey, {.destinationAlpha = &alpha}), Bytes({128, 128, 128, 200}))
         << "over paper";
-    alpha = 0;
-    EXPECT_EQ(paint(multiply, grey, {.destinationAlpha = &alpha, .alphaBackground = &opaque}),
-              Bytes({100, 100, 100, 200}));
+    const Bytes dark(4, 100);
+    for (const auto& [opacity, wanted] : {std::pair<BYTE, BYTE>{0, 50}, {128, 75}, {255, 100}}) {
+        alpha = opacity;
+        EXPECT_EQ(paint(multiply, grey,
+                        {.destinationAlpha = &alpha, .background = dark.data(), .alphaBackground = &opaque}),
+                  Bytes({wanted, wanted, wanted, 200}))
+            << int(opacity);
+    }
 }
 
 } // namespace

@@ -88,18 +88,22 @@ void DrawUnbentPictureInASlope(CRenderContext& page) {
     page.DrawBitmap(picture.get(), CRect(45'000, 80'000, 90'000, 120'000));
 }
 
-void DrawRingWithAnEdge(CRenderContext& page) {
+T2DPolyCurve MakeRing(double outer = 50'000, double inner = 20'000) {
     T2DPolyCurve ring;
-    for (const double radius : {50'000., 20'000.}) {
+    for (const double radius : {outer, inner}) {
         T2DCurve oval;
         oval.AppendEllipse(T2DDblSize(radius, radius), 0, 36000, middle.CenterPoint(), true);
         ring.Add(oval);
     }
+    return ring;
+}
+
+void DrawRingWithAnEdge(CRenderContext& page) {
     const auto          ink = MakeInkStroke(8'000);
     const CEdgeSession  rough(&page, nullptr, ink.get());
     const CBrushSession brush(&page, coral);
     page.SetPolyFillMode(WINDING);
-    page.PolyCurve(ring);
+    page.PolyCurve(MakeRing());
 }
 
 void DrawPressureLineWithAnEnd(CRenderContext& page) {
@@ -162,6 +166,28 @@ void DrawOpenCurveUnderAWarp(CRenderContext& page) {
     cup.AddLine({middle.right, middle.top});
     page.SetFillUnclosedCurves(true);
     page.Curve(cup);
+}
+
+void DrawBlendingSprayOnARing(CRenderContext& page) {
+    CFillSolid ink(coral);
+    ink.SetBlendMode(Fill::Difference);
+    const CPenSession pen(&page, &ink, MakeLine("spray", 30'000).get());
+    page.PolyCurve(MakeRing(50'000, 40'000));
+}
+
+// What is blended is seen over the veil, and through it.
+void DrawBlendOverAVeil(CRenderContext& page) {
+    FillBox(page, middle, blue);
+    page.PushBlendBackground(CRect());
+    {
+        const CBrushSession veil(&page, CGDIBrush(gold, 128));
+        page.Rectangle(middle);
+    }
+    CFillSolid light(coral);
+    light.SetBlendMode(Fill::SoftLight); // which movies lack
+    const CBrushSession brush(&page, &light, nullptr);
+    page.Rectangle(middle);
+    page.PopBlendBackground(false);
 }
 
 void DrawShapesWithoutHeight(CRenderContext& page) {
@@ -935,16 +961,6 @@ void DrawSoftLettersOverABlendedLine(CRenderContext& page) {
 }
 
 // Players can blend the line, but not the fill.
-T2DPolyCurve MakeRing() {
-    T2DPolyCurve ring;
-    for (const double radius : {50'000., 20'000.}) {
-        T2DCurve oval;
-        oval.AppendEllipse(T2DDblSize(radius, radius), 0, 36000, middle.CenterPoint(), true);
-        ring.Add(oval);
-    }
-    return ring;
-}
-
 void DrawBlendedRingWithASoftLine(CRenderContext& page) {
     CFillSolid cloud{CRGBColour(RGB(239, 123, 151))}, veil{CRGBColour(RGB(160, 116, 12))};
     cloud.SetBlendMode(Fill::BlendMode(8));
@@ -1064,6 +1080,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wmf", DrawStretchedPaintedLines},
                          {"pdf", DrawLettersWithAVeiledLine},
                          {"tree-pdf", DrawOpenCurveUnderAWarp},
+                         {"movie", DrawBlendingSprayOnARing},
+                         {"movie", DrawBlendOverAVeil},
                          {"movie", DrawShapesWithoutHeight},
                          {"screen", DrawBentPictureWithoutHeight},
                          {"pdf", DrawKeyedPictureFill},
