@@ -92,7 +92,11 @@ public:
     // Whether a shape of that mode becomes one picture with what lies beneath it. Else the device blends it.
     virtual bool FlattensBlendMode(Fill::BlendMode, bool isCurve) const;
 
-    bool IsFlattened(const CAttributeBundle& paint, bool isCurve) const; // by its blend mode
+    // A brush or pen, by its blend mode
+    bool IsFlattened(const auto& paint, bool isCurve) const {
+        return !paint.IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+               FlattensBlendMode(paint.GetBlendMode(), isCurve);
+    }
 
     // A transparent bitmap over the rectangle, upright in device space, with our drawing state but for the
     // clips; that state must stay pushed while it lives. Null: the rectangle has no pixels, or an error.

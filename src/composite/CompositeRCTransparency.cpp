@@ -661,11 +661,6 @@ bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {
     return isCurve ? mode != Fill::Normal : GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase;
 }
 
-bool CCompositeRC::IsFlattened(const CAttributeBundle& paint, bool isCurve) const {
-    return !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
-           FlattensBlendMode(paint.GetBlendMode(), isCurve);
-}
-
 // Polygons go by the device's settings, are never masked, and as alpha leave their blend mode to the device,
 // unless they erase.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {

@@ -18,8 +18,8 @@ namespace {
 constexpr size_t mostPointsToCut       = 4096; // a coast of 20,000 would take a third of a second
 constexpr size_t mostPointsToCutDashes = 1024; // of double lines, which are cut to two lines that take longer
 
-// A path that crosses itself has no two sides. One that does not turns once, all the way round. At the tip of a
-// curve, whole units can leave steps that go back and forth: they tell no direction.
+// A path that crosses itself has no two sides. One that does not turns once, all the way round. At the tip of
+// a curve, whole units can leave steps that go back and forth: they tell no direction.
 bool CrossesItself(std::span<const CPoint> ring) {
     if (ring.empty())
         return false;
@@ -68,8 +68,17 @@ bool IsDouble(const CLineStyle& style) {
 
 using Turn = CLineStyleVisitor::Turn;
 
+// A flat box that has been bent goes forth and back on nearly the same way. Which side is the inner one would
+// depend on how its points are rounded.
+bool IsFlat(const T2DPolyPolygon& rims) {
+    constexpr double thinnest = 1e-4; // to its length
+    const CRect      box      = rims.GetBBox();
+    const double     length   = std::hypot(box.Width(), box.Height());
+    return std::abs(T2DShapeMan::GetWoundArea(rims)) <= thinnest * length * length;
+}
+
 Turn GetTurn(const T2DPolyPolygon& rims) {
-    if (rims.points.size() < 4 || rims.points.size() > mostPointsToCut)
+    if (rims.points.size() < 4 || rims.points.size() > mostPointsToCut || IsFlat(rims))
         return Turn::Unknown;
     bool crossed = false;
     rims.ForEachPolygon([&](std::span<const CPoint> rim) { crossed = crossed || CrossesItself(rim); });
@@ -107,7 +116,7 @@ bool HasDashesToCut(const CLineStyle& style, const T2DPolyPolygon& rims) {
 // What a path goes round that crosses itself, such as a star drawn in one stroke. Empty if it also goes round
 // something the other way, since there its inner side is outside.
 T2DPolyPolygon GetWoundShape(const T2DPolyPolygon& rim, bool clockwise) {
-    if (rim.counts.size() != 1 || rim.points.size() > mostPointsToCut ||
+    if (rim.counts.size() != 1 || rim.points.size() > mostPointsToCut || IsFlat(rim) ||
         T2DShapeMan::RunsClockwise(rim) != clockwise)
         return {};
     const T2DPolyPolygon otherWay = T2DShapeMan::GetMovedShape(rim, !clockwise);

@@ -127,9 +127,12 @@ void CSWFRC::StartObject() {
     CMotionRC::StartObject();
 }
 
-// What a movie cannot blend, if all that lies beneath is known
+// What a movie cannot blend, if all that lies beneath is known. The objects of a chain, which are one picture
+// there, blend with each other.
 bool CSWFRC::FlattensBlendMode(Fill::BlendMode mode, bool) const {
-    if (mode == Fill::Normal || !isPage || writer->HasBlendMode(mode))
+    const bool chained =
+        IsValidPen() && CurrentPen()->GetBlendMode() != Fill::Normal && IsLaidByPoints(*LineStyle());
+    if (mode == Fill::Normal || !isPage || (writer->HasBlendMode(mode) && !chained))
         return false;
     const Ground ground = GetGround();
     return !ground.isFromBefore && (ground.isWhole || (!transparent && background == RGB(255, 255, 255)));

@@ -78,24 +78,10 @@ private:
 };
 
 // A bent gradient, or a colour that fades, is a picture, in which no plate knows its colours again. So they
-// pass the plate's mode before; null where nothing has to, or where the device recolours them, which pictures
-// keep.
+// pass the plate's mode before; null where nothing has to.
 const CDrawMode* GetModeForStops(const CDevice& device, const CFill* fill) {
     const CDrawMode* const mode = device.GetDrawMode();
-    return mode && fill && !device.GetReColour() && !dynamic_cast<const CFillBitmap*>(fill)
-               ? mode->GetBlendingMode()
-               : nullptr;
-}
-
-// The opacity of a recolouring is for pictures, and a bent gradient is one only on its way. Null where it has
-// none, or where the fill shows a picture.
-std::unique_ptr<CColour> GetOpaqueReColour(const CDevice& device, const CFill* fill) {
-    const CColour* const recolour = device.GetReColour();
-    if (!recolour || recolour->GetAlpha() == CColour::opaque || dynamic_cast<const CFillBitmap*>(fill))
-        return nullptr;
-    auto opaque = recolour->Clone();
-    opaque->SetAlpha(CColour::opaque);
-    return opaque;
+    return mode && fill && !dynamic_cast<const CFillBitmap*>(fill) ? mode->GetBlendingMode() : nullptr;
 }
 
 // A fill over a logical rectangle, before its colours are changed
@@ -151,14 +137,22 @@ Kernel::CPtr<CBitmap> PaintUnfinished(const CDevice& device, const CFill* fill, 
     const auto                       picture     = pictureFill ? pictureFill->GetBitmapForFill() : nullptr;
     const bool                       again       = (picture && !IsGreyPicture(picture->GetSourceView())) ||
                        ColourChain(managed, model, model).IsManaged();
-    const CDrawMode* const plate = GetModeForStops(device, fill);
-    const bool             light = plate && plate->IsSpot(); // greys, which the registration colour prints
-    const bool             inks =
-        !light && (again && fill ? (picture && pictureFill->ShowsInks()) || fill->IsCMYKPreferred() : cmyk);
+    const CDrawMode* const plate    = GetModeForStops(device, fill);
+    const bool             light    = plate && plate->IsSpot(); // greys, which the registration colour prints
+    const CColour* const   recolour = plate ? device.GetReColour() : nullptr;
+    const auto             isOfInks = [&] {
+        return (picture && pictureFill->ShowsInks()) ||
+               (recolour ? recolour->IsCMYKPreferred() : fill->IsCMYKPreferred());
+    };
+    const bool inks = !light && (again && fill ? isOfInks() : cmyk);
 
     FillDrawing drawing     = DescribeFill(device, rect, shapeBox, toPixels);
     drawing.colourTransform = again ? nullptr : managed;
+    drawing.recolour        = recolour;
     drawing.drawMode        = plate;
+    if (const CColourAttributes* const attributes = device.GetColourAttributes();
+        plate && attributes && attributes->IsSet())
+        drawing.colourAttributes = attributes;
     return Paint(fill, device.GetTransparency(), drawing, inks ? SpanFormat::Cmyk : SpanFormat::Bgra,
                  CWarpMesh::GetPictureSize(rect, toPixels));
 }
@@ -471,11 +465,13 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     const FillInSteps steps(*this, device.GetFill());
     const auto painted = PaintUnfinished(device, steps.GetFirst(), inks, from, box, GetRasterTransform());
 
+    std::optional<UnchangedSession>  asPainted;
     static const CRegistrationColour onThisPlate;
-    const CDrawMode* const           plate    = GetModeForStops(device, steps.GetFirst());
-    const auto                       recolour = GetOpaqueReColour(device, steps.GetFirst());
+    const CDrawMode* const           plate = GetModeForStops(device, steps.GetFirst());
+    if (plate)
+        asPainted.emplace(*this);
     const BorrowingSession<CColour, &CRenderContextStack::PushReColour, &CRenderContextStack::PopReColour>
-        inItsInk(this, plate && plate->IsSpot() ? &onThisPlate : recolour.get());
+        inItsInk(this, plate && plate->IsSpot() ? &onThisPlate : nullptr);
     draw(painted);
 }
 

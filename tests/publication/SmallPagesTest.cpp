@@ -168,11 +168,29 @@ void DrawOpenCurveUnderAWarp(CRenderContext& page) {
     page.Curve(cup);
 }
 
+void DrawBlendingChain(CRenderContext& page) {
+    CFillSolid ink(coral);
+    ink.SetBlendMode(Fill::Difference);
+    const CBrushSession brush(&page, gold);
+    const CPenSession   pen(&page, &ink, MakeLine("chain", 40'000).get());
+    page.Polygon(Points(
+        {{57'000, 77'000}, {78'000, 165'000}, {27'000, 107'800}, {87'000, 107'800}, {36'000, 165'000}}));
+}
+
 void DrawBlendingSprayOnARing(CRenderContext& page) {
     CFillSolid ink(coral);
     ink.SetBlendMode(Fill::Difference);
     const CPenSession pen(&page, &ink, MakeLine("spray", 30'000).get());
     page.PolyCurve(MakeRing(50'000, 40'000));
+}
+
+// The spray has a colour of its own.
+void DrawBlendingSprayWithoutAFill(CRenderContext& page) {
+    const auto none = MakePtr<CFillNone>();
+    none->SetBlendMode(Fill::SoftLight); // which movies lack
+    const CBrushSession brush(&page, coral);
+    const CPenSession   pen(&page, CGDIPen(none.get(), nullptr, MakeLine("spray", 4'000).get()));
+    page.Rectangle(middle);
 }
 
 // What is blended is seen over the veil, and through it.
@@ -188,6 +206,20 @@ void DrawBlendOverAVeil(CRenderContext& page) {
     const CBrushSession brush(&page, &light, nullptr);
     page.Rectangle(middle);
     page.PopBlendBackground(false);
+}
+
+// None has an inner side.
+void DrawBentBoxesWithoutHeight(CRenderContext& page) {
+    for (const bool inner : {true, false}) {
+        const CRect box(CPoint(inner ? 77'000 : 139'000, 105'000), CSize(45'000, 0));
+        const auto  mesh =
+            test::MakeWarp(CRect(box.left, box.top - 3'000, box.right, box.top + 3'000), 4, true, false);
+        const CMeshSession bent(&page, mesh.get());
+        const auto         line = MakeLine("", 7'000);
+        inner ? line->SetAlignInner() : line->SetAlignOuter();
+        const CPenSession pen(&page, CFillSolid::GetStockBlack(), line.get());
+        page.Rectangle(box);
+    }
 }
 
 void DrawShapesWithoutHeight(CRenderContext& page) {
@@ -223,6 +255,22 @@ void DrawKeyedPictureFillInASpotColour(CRenderContext& page) {
     const auto spot = sheet::MakeSpotColour();
     page.PushReColour(&spot);
     DrawKeyedPictureFill(page);
+    page.PopReColour();
+}
+
+// Its stops are recoloured, also on the plate, and not the pixels between them.
+void DrawBentGradientInASpotColour(CRenderContext& page) {
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession bent(&page, mesh.get());
+    const auto         spot = sheet::MakeSpotColour();
+    page.PushReColour(&spot);
+    CFillLinear fill;
+    fill.Clear();
+    fill.Add(CRGBColour(RGB(86, 87, 46)), 0);
+    fill.Add(CRGBColour(RGB(229, 232, 148)), 10000);
+    fill.SetDefaultControls(middle);
+    const CBrushSession brush(&page, &fill, CTransparency::GetNull());
+    page.Rectangle(middle);
     page.PopReColour();
 }
 
@@ -1080,12 +1128,16 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wmf", DrawStretchedPaintedLines},
                          {"pdf", DrawLettersWithAVeiledLine},
                          {"tree-pdf", DrawOpenCurveUnderAWarp},
+                         {"pdf", DrawBentBoxesWithoutHeight},
+                         {"movie", DrawBlendingChain},
                          {"movie", DrawBlendingSprayOnARing},
+                         {"movie", DrawBlendingSprayWithoutAFill},
                          {"movie", DrawBlendOverAVeil},
                          {"movie", DrawShapesWithoutHeight},
                          {"screen", DrawBentPictureWithoutHeight},
                          {"pdf", DrawKeyedPictureFill},
                          {"pdf-press", DrawKeyedPictureFillInASpotColour},
+                         {"pdf-press", DrawBentGradientInASpotColour},
                          {"ps", DrawSkewedRadialFill},
                          {"pdf-strips", DrawGradientsWithoutLength},
                          {"pdf-plates", DrawGradientsWithoutLength},
