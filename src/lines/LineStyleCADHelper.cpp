@@ -37,15 +37,21 @@ const Dash* FindDash(const std::vector<Dash>& dashes, double period, double posi
     return nearest;
 }
 
-// Of the curve that the path stands for
+// Of the curve that the path stands for. Next to a corner it goes on as on the other side.
 double GetLength(std::span<const CPoint> path) {
-    double length = 0;
-    Step   before;
-    for (size_t i = 1; i < path.size(); ++i) {
-        const Step edge = Step::Between(path[i - 1], path[i]);
-        length += edge.Length() + GetArcBeyond(before, edge);
-        before = edge;
-    }
+    double     length = 0, before = 0;
+    Step       edge;
+    const auto add = [&](Step next) {
+        const double both  = edge.Length() + next.Length();
+        const double after = both > 0 ? GetArcBeyond(edge, next) / both : 0;
+        length += edge.Length() * (1 + (before > 0 ? before : after) + (after > 0 ? after : before));
+        before = after;
+        edge   = next;
+    };
+    for (size_t i = 1; i < path.size(); ++i)
+        if (path[i] != path[i - 1])
+            add(Step::Between(path[i - 1], path[i]));
+    add({});
     return length;
 }
 

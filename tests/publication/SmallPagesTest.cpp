@@ -986,6 +986,13 @@ void DrawLetteredPie(CRenderContext& page) {
     page.Ellipse(CRect(31'000, 78'000, 104'000, 173'000), 3'000, 27'000);
 }
 
+// So has that of this letter, which is made of curves between corners.
+void DrawLetterWithALetteredLine(CRenderContext& page) {
+    const CFontSession font(&page, MakeFont(u"Liberation Sans", 43'800, true));
+    const CPenSession  pen(&page, CFillSolid::GetStockBlack(), MakeLine("lettered CAD", 5'000).get());
+    page.TextOutW(CPoint(65'000, 112'100), u"Ago");
+}
+
 void DrawChainOfCountlessObjects(CRenderContext& page) {
     const auto mesh = MakeWarp(false);
     mesh->SetWarpLine(true);
@@ -1233,6 +1240,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"own", DrawTranslucentLinesThatCross},
                          {"tree-pdf", DrawTranslucentLinesThatCross},
                          {"emf", DrawLetteredPie},
+                         {"pdf", DrawLetterWithALetteredLine},
                          {"movie", DrawChainOfCountlessObjects},
                          {"movie", DrawSoftLettersOverABlendedLine},
                          {"movie", DrawBlendedRingWithASoftLine},
