@@ -153,7 +153,9 @@ CFillAttributes CFill::CollectFillAttributes(const FillDrawing& drawing) const {
     attributes.recolour               = Either<CColour>(drawing.recolour, recolour.get());
     attributes.colourTransform        = drawing.colourTransform;
     attributes.drawMode               = Either(drawing.drawMode, drawMode);
-    attributes.colourAttributes       = Either(drawing.colourAttributes, colourAttributes.get());
+    attributes.colourAttributes       = drawing.colourAttributes && drawing.colourAttributes->IsSet()
+                                            ? drawing.colourAttributes
+                                            : colourAttributes.get();
     attributes.transparencyAttributes = Either(drawing.transparencyAttributes, transparencyAttributes.get());
     return attributes;
 }

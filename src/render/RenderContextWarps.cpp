@@ -150,9 +150,8 @@ Kernel::CPtr<CBitmap> PaintUnfinished(const CDevice& device, const CFill* fill, 
     drawing.colourTransform = again ? nullptr : managed;
     drawing.recolour        = recolour;
     drawing.drawMode        = plate;
-    if (const CColourAttributes* const attributes = device.GetColourAttributes();
-        plate && attributes && attributes->IsSet())
-        drawing.colourAttributes = attributes;
+    if (plate)
+        drawing.colourAttributes = device.GetColourAttributes();
     return Paint(fill, device.GetTransparency(), drawing, inks ? SpanFormat::Cmyk : SpanFormat::Bgra,
                  CWarpMesh::GetPictureSize(rect, toPixels));
 }

@@ -274,6 +274,18 @@ void DrawBentGradientInASpotColour(CRenderContext& page) {
     page.PopReColour();
 }
 
+void DrawBrightenedGradientInASpotColour(CRenderContext& page) {
+    const auto spot = sheet::MakeSpotColour();
+    page.PushReColour(&spot);
+    CFillLinear fill;
+    fill.SetDefaultControls(middle);
+    const CColourAttributes brighter(60, 0);
+    fill.SetColourAttributes(&brighter);
+    const CBrushSession brush(&page, &fill, CTransparency::GetNull());
+    page.Rectangle(middle);
+    page.PopReColour();
+}
+
 void DrawSkewedRadialFill(CRenderContext& page) {
     CFillRadial fill;
     fill.SetDefaultControls(middle);
@@ -1145,6 +1157,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawKeyedPictureFill},
                          {"pdf-press", DrawKeyedPictureFillInASpotColour},
                          {"pdf-press", DrawBentGradientInASpotColour},
+                         {"pdf-plates", DrawBrightenedGradientInASpotColour},
                          {"ps", DrawSkewedRadialFill},
                          {"pdf-strips", DrawGradientsWithoutLength},
                          {"pdf-plates", DrawGradientsWithoutLength},
