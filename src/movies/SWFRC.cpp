@@ -232,6 +232,7 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
 
 void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap,
                                   const CRect& rect) {
+    const CPenSession     noPen(this, *CGDIPen::GetNull()); // which would have a say in what is flattened
     const Fill::BlendMode blend = CurrentBrush()->GetBlendMode();
     if (IsMeshApplied() || HasEdge() || rect.Width() == 0 || rect.Height() == 0)
         return CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);

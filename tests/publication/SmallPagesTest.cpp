@@ -177,6 +177,17 @@ void DrawBlendingChain(CRenderContext& page) {
         {{57'000, 77'000}, {78'000, 165'000}, {27'000, 107'800}, {87'000, 107'800}, {36'000, 165'000}}));
 }
 
+// The pen is none of its business.
+void DrawBlendedPictureBesideAChain(CRenderContext& page) {
+    CFillSolid ink(coral);
+    ink.SetBlendMode(Fill::Darken);
+    const CBrushSession brush(&page, &ink, nullptr);
+    const CPenSession   pen(&page, &ink, MakeLine("chain", 5'000).get());
+    const bool          recolours = page.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+    page.DrawBitmap(MakePicture("", 1).get(), middle);
+    page.SetRCFlag(RC_Flags::RecolourBitmaps, recolours);
+}
+
 void DrawBlendingSprayOnARing(CRenderContext& page) {
     CFillSolid ink(coral);
     ink.SetBlendMode(Fill::Difference);
@@ -1149,6 +1160,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-pdf", DrawOpenCurveUnderAWarp},
                          {"pdf", DrawBentBoxesWithoutHeight},
                          {"movie", DrawBlendingChain},
+                         {"movie", DrawBlendedPictureBesideAChain},
                          {"movie", DrawBlendingSprayOnARing},
                          {"movie", DrawBlendingSprayWithoutAFill},
                          {"movie", DrawBlendOverAVeil},
