@@ -16,6 +16,7 @@ class CFill;
 class CGDIBrush;
 class CGDIPen;
 class COutlineGenerator;
+class GatheredPaint;
 
 // What lines draw through: a render context or a render target, for the time of one line.
 // A member that has a body answers as a road must that has no such thing (no device, no brush stack).
@@ -85,6 +86,13 @@ public:
 
     virtual void SetMultithreadingHint(bool) {}
     virtual bool GetMultithreadingHint() const { return true; }
+
+    // Where the paint of an object's paths waits for the last of them. Null: each goes onto the page at once.
+    void           GatherPaint(GatheredPaint* into) { gathered = into; }
+    GatheredPaint* GetGatheredPaint() const { return gathered; }
+
+private:
+    GatheredPaint* gathered = nullptr;
 };
 
 } // namespace TovixGDI

@@ -46,6 +46,20 @@ void CDrawingLineVisitor::VisitObject(const T2DLtGeneral& placement, const CChai
         chain.DrawObject(renderer, placement, index);
 }
 
+void CDrawingLineVisitor::BeginPaths() {
+    CFillingLineVisitor::BeginPaths();
+    if (ShowsOverlaps())
+        renderer->GatherPaint(&paint);
+}
+
+void CDrawingLineVisitor::EndPaths() {
+    CFillingLineVisitor::EndPaths();
+    if (renderer) {
+        renderer->GatherPaint(nullptr);
+        paint.Place(*renderer);
+    }
+}
+
 void CDrawingLineVisitor::WarnOfUnfinishedLine() {
     if (renderer)
         renderer->WarnOfUnfinishedLine();

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "src/lines/DrawingLineRenderer.h"
+#include "src/lines/LineBitmap.h"
 #include "src/lines/ObjectsLineVisitor.h"
 
 namespace TovixGDI {
@@ -44,6 +44,8 @@ public:
     void                 WarnOfUnfinishedLine() override;
     std::optional<CRect> GetVisibleArea() const override;
     T2DLtGeneral         GetRasterTransform() const override;
+    void                 BeginPaths() override;
+    void                 EndPaths() override;
 
 private:
     int  SetFillMode(int mode) override;
@@ -51,6 +53,7 @@ private:
     bool ShowsOverlaps() const override { return renderer && renderer->ShowsOverlaps(); }
 
     Kernel::CPtr<IDrawingLineRenderer> renderer; // null: nothing is drawn
+    GatheredPaint                      paint;
 };
 
 } // namespace TovixGDI

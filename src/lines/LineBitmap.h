@@ -2,6 +2,7 @@
 
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/lines/DrawingLineRenderer.h"
+#include "src/lines/OutlineGenerator.h"
 
 namespace TovixGDI {
 
@@ -23,5 +24,28 @@ struct LineBitmap {
     CRect                       rect;
     Kernel::CPtr<CMemoryBitmap> bitmap;
 };
+
+// Puts a painted line onto the page.
+using PlaceLine = void (*)(IDrawingLineRenderer&, const LineBitmap&, COutlineGenerator&);
+
+void PlaceMask(IDrawingLineRenderer&, const LineBitmap&, COutlineGenerator&);
+
+// The paint of several paths, for one object. Where they meet, a translucent line is as light as elsewhere.
+class GatheredPaint {
+public:
+    void Add(const LineBitmap&, PlaceLine);
+    void Place(IDrawingLineRenderer&); // all at once; then it is empty
+
+private:
+    void Merge();
+
+    std::vector<LineBitmap> parts;
+    CRect                   box;
+    int64_t                 pixels = 0; // of the parts
+    PlaceLine               place  = nullptr;
+};
+
+// At once, or with the object's other paths
+void PlaceOrGather(IDrawingLineRenderer&, const LineBitmap&, COutlineGenerator&, PlaceLine);
 
 } // namespace TovixGDI

@@ -170,8 +170,8 @@ public:
     // A closed path may repeat its first point at the end. The resolution is the wanted flatness; 0: unknown.
     virtual void Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*, double resolution) const;
     void         Generate(const T2DArrayPoint&, bool closed, CLineStyleVisitor*, double resolution) const;
-    void Generate(const T2DArrayPoint&, const std::vector<int>& counts, bool closed, CLineStyleVisitor*,
-                  double resolution) const;
+    virtual void Generate(const T2DArrayPoint&, const std::vector<int>& counts, bool closed,
+                          CLineStyleVisitor*, double resolution) const;
 
     // The box of what Generate gives
     virtual TCRect GetBBox(const CPoint*, int count, bool closed) const;

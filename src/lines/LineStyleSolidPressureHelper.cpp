@@ -60,7 +60,7 @@ void CLineStyleSolidPressureHelper::Generate(const CLineStyle& style, CLineStyle
                        .origin        = mask.rect.TopLeft(),
                        .multithreaded = renderer->GetMultithreadingHint()});
     COutlineGeneratorPressure outline(mask.rect);
-    renderer->DrawBitmap(mask.bitmap.get(), &outline, mask.rect);
+    PlaceOrGather(*renderer, mask, outline, PlaceMask);
 }
 
 bool CLineStyleSolidPressureHelper::Expand(const CLineStyle& style, const T2DLtGeneral& transform,

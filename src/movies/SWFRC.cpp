@@ -219,12 +219,6 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
         IsDrawFirstPen() ? (line(), fill()) : (fill(), line());
     } else if (!style.IsStroke() && !style.HasValidPressureProfile() && !IsLaidByPoints(style)) {
         CMotionRC::DoPolyCurve(curve);
-    } else if (blends && IsValidPen()) { // which is painted path by path
-        for (const T2DCurve& path : curve.curves) {
-            T2DPolyCurve single;
-            single.Add(path);
-            DrawAsAlpha(single);
-        }
     } else {
         DrawAsAlpha(curve);
     }

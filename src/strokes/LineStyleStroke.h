@@ -7,6 +7,7 @@ namespace TovixGDI {
 
 class CStrokeVisitor;
 class IDrawingLineRenderer;
+class RendererPenSession;
 
 // A brush stroke. Unlike the other styles it gives no geometry: it draws by itself, through the renderer of a
 // CDrawingLineVisitor, and other visitors get nothing. It is always centred on its path, with straight caps
@@ -54,6 +55,8 @@ public:
     using CLineStyle::Generate;
     void Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,
                   double resolution) const override;
+    void Generate(const T2DArrayPoint&, const std::vector<int>& counts, bool closed, CLineStyleVisitor*,
+                  double resolution) const override;
 
     // The texture along each polygon, into a bitmap of 8 or 32 bits to whose pixels the transform leads
     void Generate(Kernel::CPtr<CBitmap>, const T2DLtGeneral&, const T2DArrayPoint&,
@@ -77,9 +80,10 @@ public:
 private:
     static const TovixFields::List<CLineStyleStroke>& Fields();
 
-    T2DArrayPoint                   GetDrawnPath(const CPoint*, int count, bool closed) const;
-    std::unique_ptr<CStrokeVisitor> Visit(IDrawingLineRenderer&, const T2DArrayPoint&, bool closed,
-                                          double resolution) const;
+    T2DArrayPoint                       GetDrawnPath(const CPoint*, int count, bool closed) const;
+    std::unique_ptr<CStrokeVisitor>     Visit(IDrawingLineRenderer&, const T2DArrayPoint&, bool closed,
+                                              double resolution) const;
+    std::unique_ptr<RendererPenSession> PushStandInPen(IDrawingLineRenderer&) const;
 
     CStroke stroke;
     int     seed  = 0;

@@ -186,6 +186,24 @@ std::unique_ptr<CStrokeVisitor> CLineStyleStroke::Visit(IDrawingLineRenderer& re
                 renderer.GetRasterTransform(), resolution);
 }
 
+// For a pen whose fill cannot paint a stroke
+std::unique_ptr<RendererPenSession> CLineStyleStroke::PushStandInPen(IDrawingLineRenderer& renderer) const {
+    const CGDIPen* const pen = renderer.CurrentPen();
+    if (pen && dynamic_cast<const CFillSolid*>(pen->GetFill()))
+        return nullptr;
+    const CLineStyleSolid line(RoundHalfUp(GetWidth()));
+    return std::make_unique<RendererPenSession>(
+        renderer, CGDIPen(GetStandInFill(pen ? pen->GetFill() : nullptr, stroke.GetTexture(-1, -1)).get(),
+                          pen ? pen->GetTransparency() : nullptr, &line));
+}
+
+void CLineStyleStroke::Generate(const T2DArrayPoint& points, const std::vector<int>& counts, bool closed,
+                                CLineStyleVisitor* visitor, double resolution) const {
+    auto* const drawing = dynamic_cast<CDrawingLineVisitor*>(visitor);
+    const auto  standIn = drawing && drawing->GetRC() ? PushStandInPen(*drawing->GetRC()) : nullptr;
+    CLineStyle::Generate(points, counts, closed, visitor, resolution);
+}
+
 void CLineStyleStroke::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
                                 double resolution) const {
     auto* const drawing = dynamic_cast<CDrawingLineVisitor*>(visitor);
@@ -199,15 +217,7 @@ void CLineStyleStroke::Generate(const CPoint* points, int count, bool closed, CL
     if (!GetSpray(*this)) // a spray's dabs must stay in their places at every zoom
         DropSlightBends(path, GetEffectiveWidth() / 2, std::abs(resolution) / 4);
     const std::unique_ptr<CStrokeVisitor> visited = Visit(renderer, path, closed, resolution);
-
-    std::optional<RendererPenSession> standIn;
-    const CGDIPen* const              pen = renderer.CurrentPen();
-    if (!pen || !dynamic_cast<const CFillSolid*>(pen->GetFill())) {
-        const CLineStyleSolid line(RoundHalfUp(GetWidth()));
-        standIn.emplace(
-            renderer, CGDIPen(GetStandInFill(pen ? pen->GetFill() : nullptr, stroke.GetTexture(-1, -1)).get(),
-                              pen ? pen->GetTransparency() : nullptr, &line));
-    }
+    const auto                            standIn = PushStandInPen(renderer);
 
     if (!visited) {
         CStroker stroker(&stroke, seed, GetPressureProfile(), inner, outer);

@@ -59,6 +59,10 @@ std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon> 
     return moved;
 }
 
+void PlaceDabs(IDrawingLineRenderer& renderer, const LineBitmap& mask, COutlineGenerator&) {
+    renderer.BlendBitmapAsPoly(mask.bitmap.get(), mask.rect, mask.rect);
+}
+
 void PlaceColours(IDrawingLineRenderer& renderer, const LineBitmap& colours, COutlineGenerator& outline) {
     if (!renderer.GetDevice()) // a render target does all of it
         return renderer.DrawBitmap(colours.bitmap.get(), &outline, colours.rect);

@@ -35,6 +35,8 @@ inline bool AllowsThreads(const IDrawingLineRenderer* renderer) {
 std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon>, const T2DLtGeneral&,
                                              Texture::COptions&, std::vector<Texture::CPolygon>& moved);
 
+void PlaceDabs(IDrawingLineRenderer&, const LineBitmap& mask, COutlineGenerator&);
+
 // Colours, with the alpha, the transparency and the blend mode of the renderer's pen. They may be changed.
 void PlaceColours(IDrawingLineRenderer&, const LineBitmap&, COutlineGenerator&);
 

@@ -332,10 +332,7 @@ void CStrokeVisitor_Sprayed::Output() const {
         TextureSourceDest(painted.GetPlacement(), painted.bitmap.get());
 
     COutlineGeneratorStroke outline(this, painted.rect);
-    if (painted.IsMask())
-        through->BlendBitmapAsPoly(painted.bitmap.get(), GetBBox().RoundOut(), painted.rect);
-    else
-        PlaceColours(*through, painted, outline);
+    PlaceOrGather(*through, painted, outline, painted.IsMask() ? PlaceDabs : PlaceColours);
 }
 
 } // namespace TovixGDI

@@ -43,10 +43,7 @@ void CStrokeVisitor_Textured::Output() const {
     TextureSourceDest(painted.GetPlacement(), GetRecolouredStrokeTexture(-1, through), painted.bitmap.get());
 
     COutlineGeneratorStroke outline(this, painted.rect);
-    if (painted.IsMask())
-        through->DrawBitmap(painted.bitmap.get(), &outline, painted.rect);
-    else
-        PlaceColours(*through, painted, outline);
+    PlaceOrGather(*through, painted, outline, painted.IsMask() ? PlaceMask : PlaceColours);
 }
 
 } // namespace TovixGDI

@@ -202,10 +202,7 @@ void CStroker::Output(IDrawingLineRenderer* renderer) const {
            GetSampler(renderer) == Texture::Smooth);
 
     COutlineGeneratorPressure outline(painted.rect);
-    if (painted.IsMask())
-        renderer->BlendBitmapAsPoly(painted.bitmap.get(), painted.rect, painted.rect);
-    else
-        PlaceColours(*renderer, painted, outline);
+    PlaceOrGather(*renderer, painted, outline, painted.IsMask() ? PlaceDabs : PlaceColours);
 }
 
 } // namespace TovixGDI

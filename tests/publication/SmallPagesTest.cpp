@@ -195,6 +195,29 @@ void DrawBlendingSprayOnARing(CRenderContext& page) {
     page.PolyCurve(MakeRing(50'000, 40'000));
 }
 
+// Where they meet, they are no darker and blend no second time.
+void DrawPaintedPathsThatMeet(CRenderContext& page) {
+    CFillSolid ink(coral);
+    ink.SetBlendMode(Fill::Difference);
+    const CFillSolid        sea(blue);
+    const CTransparencyFlat half(128);
+    const auto              nest = [](int left, int top) {
+        T2DPolyPolygon boxes(T2DArrayPoint(CRect(left, top, left + 50'000, top + 70'000), true));
+        boxes += T2DPolyPolygon(
+                         T2DArrayPoint(CRect(left + 10'000, top + 10'000, left + 40'000, top + 60'000), true));
+        return boxes;
+    };
+    int left = 10'000;
+    for (const auto& line :
+         {MakeLine("spray", 16'000), MakeLine("pressure", 16'000), MakeLine("rope", 16'000)}) {
+        const CPenSession blending(&page, &ink, line.get());
+        page.PolyPolygon(nest(left, 20'000));
+        const CPenSession glass(&page, CGDIPen(&sea, &half, line.get()));
+        page.PolyPolyline(nest(left, 110'000));
+        left += 65'000;
+    }
+}
+
 // The spray has a colour of its own.
 void DrawBlendingSprayWithoutAFill(CRenderContext& page) {
     const auto none = MakePtr<CFillNone>();
@@ -1162,6 +1185,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawBlendingChain},
                          {"movie", DrawBlendedPictureBesideAChain},
                          {"movie", DrawBlendingSprayOnARing},
+                         {"movie", DrawPaintedPathsThatMeet},
+                         {"pdf", DrawPaintedPathsThatMeet},
                          {"movie", DrawBlendingSprayWithoutAFill},
                          {"movie", DrawBlendOverAVeil},
                          {"movie", DrawShapesWithoutHeight},
