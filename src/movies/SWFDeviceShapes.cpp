@@ -86,7 +86,7 @@ std::optional<bool> UniteOverlaps(T2DPolyPolygon& rings) {
     const auto     curves = TovixDC::Unite(region);
     T2DPolyPolygon united;
     if (!curves) { // too many crossings, as where a wide line runs round a small letter
-        constexpr size_t mostPoints = 4096;
+        constexpr size_t mostPoints = 1 << 14; // a second at most
         const CRect      everywhere = rings.GetBBox();
         if (rings.points.size() > mostPoints ||
             !T2DShapeMan::Intersect(rings, T2DFill::Winding, everywhere, T2DFill::EvenOdd, &united))

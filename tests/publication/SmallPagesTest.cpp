@@ -1140,6 +1140,19 @@ void DrawLetterWithAVeryWideLineUnderAWarp(CRenderContext& page) {
     page.TextOutW(CPoint(56'000, 62'800), u"g");
 }
 
+// The line of a movie's gradient is a clip.
+void DrawLetterWithAVeryWideGradientLineUnderAWarp(CRenderContext& page) {
+    const auto         mesh = test::MakeWarp(CRect(-15'000, -15'000, 215'000, 215'000), 7, true, true);
+    const CMeshSession warped(&page, mesh.get());
+    CFillLinear        ramp;
+    ramp.SetControls(Points({{32'500, 45'400}, {100'500, 78'900}}));
+    const auto line = MakeLine("", 40'000);
+    line->SetJoinStyle(CLineStyle::Join_Rounded);
+    const CPenSession  pen(&page, &ramp, line.get());
+    const CFontSession font(&page, MakeFont(u"Liberation Sans", 40'200, true));
+    page.TextOutW(CPoint(24'000, 78'900), u"g");
+}
+
 void DrawUnderlinedTranslucentWordWithADoubleLine(CRenderContext& page) {
     const auto line = MakeLine("", 6'000);
     line->SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
@@ -1300,6 +1313,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"target", DrawBorderWithAnEdgeUnderTwoWarps},
                          {"target", DrawLettersThatLeaveAWarp},
                          {"movie", DrawLetterWithAVeryWideLineUnderAWarp},
+                         {"movie", DrawLetterWithAVeryWideGradientLineUnderAWarp},
                          {"pdf", DrawUnderlinedTranslucentWordWithADoubleLine}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
