@@ -259,10 +259,16 @@ CRect CPrinterRCMode::GetRect(const PrintedCall& call, bool withLine) const {
     CRect own = call.points ? call.points->GetBBox() : call.rect;
     own.NormalizeRect();
 
+    const bool hasLine     = withLine && call.points && context.IsValidPen();
+    const auto measureLine = [&](const T2DArrayPoint& points, const CArray<int>& counts) {
+        const CLineStyle& style = *context.LineStyle();
+        TCRect            line  = style.GetBBox(points, counts, call.kind == PrintedCall::Shape);
+        line |= GetPaintedBox(style, points.GetBBox(), context.GetCurrentTransform() + GetSquareScale());
+        return line;
+    };
     TCRect box = own;
-    if (withLine && call.points && context.IsValidPen()) {
-        box |= context.LineStyle()->GetBBox(*call.points, *call.counts, call.kind == PrintedCall::Shape);
-        box |= GetPaintedBox(*context.LineStyle(), own, context.GetCurrentTransform() + GetSquareScale());
+    if (hasLine) {
+        box |= measureLine(*call.points, *call.counts);
         const int pixel = std::max(context.GetInverseTransform().ApplyTo(1), 1); // the thinnest line has one
         box.InflateRect(pixel, pixel);
     }
@@ -277,8 +283,8 @@ CRect CPrinterRCMode::GetRect(const PrintedCall& call, bool withLine) const {
     context.ApplyMeshStack(&path.points, &path.counts);
     TCRect bent = around.GetBBox();
     bent |= path.GetBBox();
-    if (withLine && call.points && context.IsValidPen() && !path.IsEmpty())
-        bent |= context.LineStyle()->GetBBox(path.points, path.counts, call.kind == PrintedCall::Shape);
+    if (hasLine && !path.IsEmpty())
+        bent |= measureLine(path.points, path.counts);
     return bent;
 }
 

@@ -1153,6 +1153,14 @@ void DrawLetterWithAVeryWideGradientLineUnderAWarp(CRenderContext& page) {
     page.TextOutW(CPoint(24'000, 78'900), u"g");
 }
 
+void DrawStretchedPaintedLineUnderAWarp(CRenderContext& page) {
+    const CTransformSession stretched(&page, T2DLtGeneral(1.3, 0, -24'450, 0, 0.6, 46'600));
+    const auto              mesh = test::MakeWarp(CRect(17'000, 66'000, 146'000, 167'000), 7, true, false);
+    const CMeshSession      warped(&page, mesh.get());
+    const CPenSession       pen(&page, CFillSolid::GetStockBlack(), MakeLine("ink", 40'000).get());
+    page.Rectangle(CRect(32'000, 81'000, 131'000, 152'000));
+}
+
 void DrawUnderlinedTranslucentWordWithADoubleLine(CRenderContext& page) {
     const auto line = MakeLine("", 6'000);
     line->SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
@@ -1314,6 +1322,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"target", DrawLettersThatLeaveAWarp},
                          {"movie", DrawLetterWithAVeryWideLineUnderAWarp},
                          {"movie", DrawLetterWithAVeryWideGradientLineUnderAWarp},
+                         {"ps", DrawStretchedPaintedLineUnderAWarp},
                          {"pdf", DrawUnderlinedTranslucentWordWithADoubleLine}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
