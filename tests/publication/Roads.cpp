@@ -584,7 +584,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"ps-strips", Printer({.image = CPrinterRC::ImageStrips, .clipped = true, .view = sideways}),
          Sideways, ragged},
         {"ps-whole", Printer({.image = CPrinterRC::ImageWhole, .wholePage = true}), InColours, ragged},
-        {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed / 2}), InColours, ragged},
+        {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed * 3 / 2}), InColours, ragged},
         {"ps-negative", Printer({.image = CPrinterRC::ImageWhole, .negative = true}), AsNegative, ragged},
         {"plates", Printer({.image = CPrinterRC::ImageMask, .plates = true}), InPlates, ragged},
         {"plates-mirrored", Printer({.image = CPrinterRC::ImageMask, .plates = true, .view = mirrored}),
