@@ -27,12 +27,8 @@ public:
         bead.Transform(placement);
 
         const CGDIBrush brush(colours[index]);
-        const CGDIPen   pen(brush.GetFill(),
-                            CLineStyle::GetNull()); // render targets fill with the pen's colour
         renderer->PushBrush(&brush);
-        renderer->PushPen(&pen);
         renderer->PolyPolygon(bead, {int(bead.size())});
-        renderer->PopPen();
         renderer->PopBrush();
     }
 

@@ -1,7 +1,6 @@
 #include "src/lines/DrawingLineVisitor.h"
 
 #include "platform/geometry/Clip.h"
-#include "src/lines/Chain.h"
 
 namespace TovixGDI {
 
@@ -39,11 +38,6 @@ void CFillingLineVisitor::FillByWinding(T2DPolyPolygon& area) {
     FillPolygons(area);
     SetFillMode(former);
     area.RemoveAll(); // the memory serves the next line
-}
-
-void CDrawingLineVisitor::VisitObject(const T2DLtGeneral& placement, const CChain& chain, int index) {
-    if (renderer)
-        chain.DrawObject(renderer, placement, index);
 }
 
 void CDrawingLineVisitor::BeginPaths() {

@@ -11,7 +11,8 @@ int DrawingLineRendererRT::SetPolyFillMode(int mode) { return ExchangeFillMode(t
 
 void DrawingLineRendererRT::LineStylePolyPolygon(const T2DArrayPoint&    points,
                                                  const std::vector<int>& counts) {
-    PolyPolygon(points, counts);
+    const CGDIBrush brush = GetBrushOf(pen);
+    target.DrawPolyPolygon(points, counts, points.IsClosed(), &brush, nullptr);
 }
 
 std::optional<CRect> DrawingLineRendererRT::GetVisibleArea() const { return target.GetVisibleArea(); }
@@ -23,6 +24,14 @@ const CGDIPen* DrawingLineRendererRT::PopPen() {
         return nullptr;
     const CGDIPen* const popped = std::exchange(pen, formerPens.back());
     formerPens.pop_back();
+    return popped;
+}
+
+const CGDIBrush* DrawingLineRendererRT::PopBrush() {
+    if (brushes.empty())
+        return nullptr;
+    const CGDIBrush* const popped = brushes.back();
+    brushes.pop_back();
     return popped;
 }
 
@@ -44,16 +53,21 @@ unsigned     DrawingLineRendererRT::GetWorldTransformStackSize() const {
 }
 
 void DrawingLineRendererRT::PolyPolygon(const T2DArrayPoint& points, const std::vector<int>& counts) {
-    const CGDIBrush brush = GetBrushOf(pen);
-    target.DrawPolyPolygon(points, counts, points.IsClosed(), &brush, nullptr);
+    if (brushes.empty())
+        LineStylePolyPolygon(points, counts);
+    else
+        target.DrawPolyPolygon(points, counts, true, brushes.back(), pen);
 }
 
 void DrawingLineRendererRT::ProcessPolygon(const T2DArrayPoint& points) {
-    PolyPolygon(points, *SingleCount(points));
+    LineStylePolyPolygon(points, *SingleCount(points));
 }
 
 void DrawingLineRendererRT::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString&) {
-    const CGDIBrush brush(CFill::GetNull(), pen ? pen->GetTransparency() : nullptr);
+    const CGDIBrush* const pushed = brushes.empty() ? nullptr : brushes.back();
+    const CGDIBrush        brush(CFill::GetNull(), pushed ? pushed->GetTransparency()
+                                                   : pen  ? pen->GetTransparency()
+                                                          : nullptr);
     target.DrawBitmap(bitmap, rect, &brush, nullptr, RenderTargetBitmapQuality::Nearest);
 }
 

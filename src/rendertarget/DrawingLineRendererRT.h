@@ -6,8 +6,8 @@ namespace TovixGDI {
 
 class BitmapRenderTarget;
 
-// Lines on a render target: areas filled with the fill and transparency of the current pen.
-// The target and the pens must outlive its use.
+// Lines on a render target: areas filled with the fill and transparency of the current pen. What the objects
+// of chains draw takes a brush that they push. The target, the pens and the brushes must outlive its use.
 class DrawingLineRendererRT : public IDrawingLineRenderer {
 public:
     DrawingLineRendererRT(BitmapRenderTarget* target, const CGDIPen* pen) : target(*target), pen(pen) {}
@@ -21,6 +21,9 @@ public:
     bool           ShowsOverlaps() const override;
     void           PushPen(const CGDIPen* other) override { formerPens.push_back(std::exchange(pen, other)); }
     const CGDIPen* PopPen() override;
+
+    void             PushBrush(const CGDIBrush* brush) override { brushes.push_back(brush); }
+    const CGDIBrush* PopBrush() override;
 
     void         PushWorldTransform(const T2DLtGeneral&) override;
     T2DLtGeneral PopWorldTransform() override;
@@ -50,6 +53,7 @@ private:
     BitmapRenderTarget&                    target;
     const CGDIPen*                         pen;
     std::vector<const CGDIPen*>            formerPens;
+    std::vector<const CGDIBrush*>          brushes;
     bool                                   multithreaded = true;
     Texture::CTextureBase*                 texture       = nullptr;
     std::unique_ptr<Texture::CTextureBase> ownTexture;

@@ -94,9 +94,9 @@ private:
     // No line of these kinds asks for the rest.
     [[noreturn]] static void Unused() { throw std::logic_error("not expected of a line"); }
 
-    const CGDIPen* CurrentPen() const override { Unused(); }
-    void           PushPen(const CGDIPen*) override { Unused(); }
-    const CGDIPen* PopPen() override { Unused(); }
+    const CGDIPen* CurrentPen() const override { return nullptr; }
+    void           PushPen(const CGDIPen*) override {} // as chains do for their objects
+    const CGDIPen* PopPen() override { return nullptr; }
     void           PushWorldTransform(const T2DLtGeneral&) override { Unused(); }
     T2DLtGeneral   PopWorldTransform() override { Unused(); }
     T2DLtGeneral   GetTopWorldTransform() const override { Unused(); }

@@ -1176,6 +1176,52 @@ void DrawUnderlinedTranslucentWordWithADoubleLine(CRenderContext& page) {
     page.TextOutW(CPoint(40'000, 140'000), u"Ago");
 }
 
+// Some in a brush and nothing else, some with an outline as well
+class Berries : public CChain {
+    TOVIX_CLASS(Berries)
+public:
+    Berries() : CChain(14'000) {}
+
+    int                     GetSize() const override { return 2; }
+    std::unique_ptr<CChain> BaseClone() const override { return std::make_unique<Berries>(*this); }
+    CRect                   GetVisibleBox(const T2DLtGeneral& placement, int) const override {
+        return placement.ApplyToMaxRect(box);
+    }
+    void DrawObject(CPtr<IDrawingLineRenderer>& renderer, const T2DLtGeneral& placement,
+                    int index) const override {
+        T2DArrayPoint berry(box, true);
+        berry.Transform(placement);
+        const CGDIBrush brush(index == 0 ? coral : gold);
+        const CGDIPen   rind(blue, 3'000);
+        renderer->PushBrush(&brush);
+        if (index == 1)
+            renderer->PushPen(&rind);
+        renderer->PolyPolygon(berry, {int(berry.size())});
+        if (index == 1)
+            renderer->PopPen();
+        renderer->PopBrush();
+    }
+
+private:
+    static constexpr CRect box{-5000, -5000, 5000, 5000};
+};
+TOVIX_CLASS_IMPL(Berries, CChain::GetThisClass(), 1)
+
+TEST(SmallPages, ObjectsOfAChainAreDrawnWithTheirOwnBrushAndPen) {
+    struct Wreath : Page {
+        void RenderOn(CRenderContext& context) override {
+            RenderPart(context, [](CRenderContext& page) {
+                const Berries         berries;
+                const CLineStyleChain chain(20'000, &berries);
+                const CPenSession     pen(&page, CFillSolid::GetStockBlack(), &chain);
+                page.Rectangle(middle);
+            });
+        }
+    } page;
+    for (const Way& way : MakeWays("target|own|pdf|tree-pdf|ps|emf|movie"))
+        Trial(way, page).Expect("berries", way.name);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
