@@ -33,6 +33,10 @@ public:
     virtual std::unique_ptr<CChain> BaseClone() const;
     virtual void                    Accept(CColourVisitor*) {}
     virtual void                    Transform(const T2DLtGeneral&);
+
+    // PolyPolygon takes a brush and a pen that are pushed here, LineStylePolyPolygon the paint of the chain's
+    // pen, which is the current pen but has no line meanwhile. The transparency and the blend mode of that
+    // pen reach an object with a brush of its own only if the brush takes them from CurrentPen().
     virtual void DrawObject(Kernel::CPtr<IDrawingLineRenderer>&, const T2DLtGeneral&, int /*index*/) const {}
 
     std::unique_ptr<CChain> Clone() const { return BaseClone(); }
