@@ -29,8 +29,8 @@ struct Stroke_Texture : IPropHandler {
 // What a brush stroke lays along its path: textures or, without any, the shapes of a vector description.
 //
 // A texture's width runs along the stroke, and its top row lies on the outer side. The bytes of an 8-bit one
-// are ink, whatever its palette, through which the pen paints: of a gradient its last colour. One in colour is
-// drawn as it is with a pen whose fill is none; a solid pen gives it its hue.
+// are ink, whatever its palette, through which the pen paints: of a gradient its last colour. One in colour
+// is drawn as it is with a pen whose fill is none; a solid pen gives it its hue.
 //
 // Textures and preview may stay in the brush's file until they are first asked for. Any number of threads may
 // draw with one brush, but not while it is changed.
@@ -193,6 +193,7 @@ private:
 
     Kernel::CPtr<CStroke_Brush> CreateReader() const;
     void                        FetchTextures() const;
+    void                        FetchBeforeSaving() const;
     void                        FetchPreview() const;
     void                        KeepPreview(Kernel::CPtr<CBitmap>) const;
 

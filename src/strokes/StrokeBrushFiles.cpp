@@ -97,7 +97,7 @@ bool CStroke_Brush::Save(const TCFileName& name, bool withTextures, bool withPre
     if (name.IsEmpty() || !archive.NewArchive())
         return false;
     if (withTextures)
-        GetTexture(-1, -1); // they may lie in the very file that is about to be replaced
+        FetchBeforeSaving();
 
     const auto session = TCClassPropertySession::Create(brushKey);
     session->SetMarshall(&archive);
@@ -154,7 +154,7 @@ bool CStroke_Brush::SerializeFile(DWORD mode) {
     if (reads ? !IsLocalFile(fileName) : fileName.IsEmpty())
         return false;
     if (!reads)
-        GetTexture(-1, -1);
+        FetchBeforeSaving();
 
     TCFFStorage storage;
     if (!storage.Open(fileName, mode & reading) || !SerializeMisc(storage, mode))
@@ -239,14 +239,33 @@ Kernel::CPtr<CStroke_Brush> CStroke_Brush::CreateReader() const {
     return reader;
 }
 
+// The textures may lie in the very file that is about to be replaced. One that is yet to be made is not
+// missing.
+void CStroke_Brush::FetchBeforeSaving() const {
+    if (const TCFileName& name = GetFileName(true); !IsLocalFile(name)) {
+        const TCRecursiveLock lock(lazyLock);
+        withoutTextures = {name, 0, std::nullopt};
+    }
+    GetTexture(-1, -1);
+}
+
 void CStroke_Brush::FetchTextures() const {
     const TCFileName& name = GetFileName(true);
-    if (!IsLocalFile(name))
+    if (name.IsEmpty())
         return;
-    const FileState state{name, name.GetFileLength(), name.GetModifiedTimeStamp()};
+    const bool      isThere = IsLocalFile(name);
+    const FileState state   = isThere ? FileState{name, name.GetFileLength(), name.GetModifiedTimeStamp()}
+                                      : FileState{name, 0, std::nullopt};
     TCRecursiveLock lock(lazyLock);
     if (withoutTextures == state)
         return;
+    if (!isThere) {
+        withoutTextures = state;
+        lock.unlock();
+        TCTraceError("A brush is drawn without textures, for it has no local file of this name: " +
+                     ToUtf8(CString(name)));
+        return;
+    }
     lock.unlock();
 
     const auto reader = CreateReader();

@@ -1,6 +1,7 @@
 // Brushes: their textures, identity, stored forms, files and previews
 #include "tests/strokes/Strokes.h"
 
+#include "platform/base/Host.h"
 #include "platform/common/Bands.h"
 #include "platform/objects/CompressionArchive.h"
 #include "platform/objects/FFStorage.h"
@@ -423,11 +424,19 @@ TEST(BrushFile, OnlyRegularLocalFilesAreOpenedAndALaterOneIsFound) {
     ASSERT_TRUE(MakeBrushes()[0]->Save(folder.Name("good"), true, false));
 
     CStroke_Brush brush;
-    for (const CString& name :
-         {folder.Name("pipe"), u"/" + folder.Name("good"), u"file://" + folder.Name("good")}) {
+    std::string   log;
+    Host().log = [&](std::string_view text) { log += text; };
+    for (const CString& name : {folder.Name("pipe"), folder.Name("gone"), u"/" + folder.Name("good"),
+                                u"file://" + folder.Name("good")}) {
         brush.SetFileName(name, false);
+        log.clear();
         EXPECT_TRUE(brush.IsVector());
+        EXPECT_THAT(log, HasSubstr(ToUtf8(name)));
+        log.clear();
+        EXPECT_TRUE(brush.IsVector());
+        EXPECT_EQ(log, "") << "it has been told";
     }
+    Host().log = nullptr;
     EXPECT_EQ(brush.GetPreview(), nullptr);
 
     test::WriteFile(folder.Path("later"), std::vector<BYTE>(10));
