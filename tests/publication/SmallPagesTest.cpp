@@ -1176,6 +1176,24 @@ void DrawUnderlinedTranslucentWordWithADoubleLine(CRenderContext& page) {
     page.TextOutW(CPoint(40'000, 140'000), u"Ago");
 }
 
+// It goes on into the ink.
+void DrawPictureWithAnEdgeThatGrows(CRenderContext& page) {
+    const auto ink = MakeInkStroke(30'000);
+    ink->SetAddInner(false);
+    const CEdgeSession rough(&page, nullptr, ink.get());
+    const auto         picture = MakePtr<CLtBitmap>(CSize(64, 64), 24);
+    const CRect        half(0, 0, 32, 64);
+    picture->Clear(blue);
+    picture->Clear(coral, &half);
+    page.DrawBitmap(picture.get(), middle);
+}
+
+void DrawPictureWithAnEdgeThatGrowsUnderAWarp(CRenderContext& page) {
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession warped(&page, mesh.get());
+    DrawPictureWithAnEdgeThatGrows(page);
+}
+
 // Some in a brush and nothing else, some with an outline as well
 class Berries : public CChain {
     TOVIX_CLASS(Berries)
@@ -1369,7 +1387,11 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawLetterWithAVeryWideLineUnderAWarp},
                          {"movie", DrawLetterWithAVeryWideGradientLineUnderAWarp},
                          {"ps", DrawStretchedPaintedLineUnderAWarp},
-                         {"pdf", DrawUnderlinedTranslucentWordWithADoubleLine}};
+                         {"pdf", DrawUnderlinedTranslucentWordWithADoubleLine},
+                         {"target", DrawPictureWithAnEdgeThatGrows},
+                         {"screen", DrawPictureWithAnEdgeThatGrows},
+                         {"tree-pdf", DrawPictureWithAnEdgeThatGrows},
+                         {"target", DrawPictureWithAnEdgeThatGrowsUnderAWarp}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;

@@ -104,6 +104,21 @@ std::unique_ptr<SpanSource> ThroughDrawMode(std::unique_ptr<SpanSource> picture,
 
 T2DLtGeneral MoveTo(CPoint point) { return T2DLtTranslate(point.x, point.y); }
 
+// A picture goes on into ink that is added to it.
+bool AddsInk(const BrushEdge& edge) { return edge.IsInk() && !edge.EatsIn(); }
+
+Plane CoverWithInk(Rasterizer& path, const BrushEdge& edge, const T2DLtGeneral& toDevice, const CRect& clip) {
+    CRect area = toDevice.ApplyToMaxRect(edge.GetBounds());
+    area.UnionRect(area, path.GetBounds());
+    Plane covers(Intersection(area, clip));
+    if (covers.rect.IsRectEmpty())
+        return covers;
+    path.SetThreshold(edge.GetThreshold());
+    path.Render(covers.rect, covers.view.bits, covers.view.pitch);
+    edge.Apply(covers, toDevice, true);
+    return covers;
+}
+
 } // namespace
 
 // ---- In world space
@@ -123,7 +138,8 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
 
     if (!GetCurrentTransform().HasInverse())
         return Success;
-    if (!std::ranges::all_of(distortions, &DistortionEntry::BendsPictures))
+    if (!std::ranges::all_of(distortions, &DistortionEntry::BendsPictures) ||
+        (brush && AddsInk(BrushEdge(brush->GetEdge()))))
         return DrawInMovedShape(*picture, rect, brush);
     device          = effectiveClipRect;
     const auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
@@ -278,7 +294,11 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
         AddRectangle(renderer, picture.width, picture.height, toDevice);
     else
         renderer.GetRasterizer().Add(shape, GetCurrentTransform());
-    const FillSpanRequest request = GetFillRequest(renderer.GetFillBBox());
+    const bool  grows = AddsInk(edge);
+    const Plane covers =
+        grows ? CoverWithInk(renderer.GetRasterizer(), edge, GetCurrentTransform(), effectiveClipRect)
+              : Plane();
+    const FillSpanRequest request = GetFillRequest(grows ? covers.rect : renderer.GetFillBBox());
     if (request.area.IsRectEmpty() || !toDevice.HasInverse()) {
         OutputOuterBrushEdge(edge, brush);
         return true;
@@ -311,8 +331,8 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
             sampling.colourTransform = nullptr; // they have passed the profile
         }
     auto colours = CreateBitmapFillSpanConverter(
-        shown, shape.IsEmpty() ? BitmapFillExtendMode::Reflect : BitmapFillExtendMode::Clone, quality,
-        toPicture, sampling);
+        shown, shape.IsEmpty() && !grows ? BitmapFillExtendMode::Reflect : BitmapFillExtendMode::Clone,
+        quality, toPicture, sampling);
     if (!colours) {
         NoteIncomplete();
         return false;
@@ -333,6 +353,10 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     AddInnerBrushEdgeSpanConverter(paint, edge, request.area);
     paint.AddOpacity(std::move(mask));
     AddBlendTexture(paint, GetViewTransform(), request.area);
+    if (grows) {
+        renderer.RenderCovers(paint, covers);
+        return true;
+    }
     renderer.Render(paint);
     OutputOuterBrushEdge(edge, brush);
     return true;
