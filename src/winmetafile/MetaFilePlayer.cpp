@@ -356,10 +356,12 @@ private:
                isLess(scale.GetY() * image.target.Height(), image.source.Height());
     }
 
-    // Beside those before, and to the same scale as far as whole units allow
+    // Beside those before, and to the same scale as far as whole units allow. Those of the file may be
+    // coarser than the target's, but lie within a pixel.
     bool GoesOn(const TovixDC::State& state, const TovixDC::Image& image) const {
         const auto fits = [](int64_t source, int64_t target, int64_t ofLargest, int64_t targetOfLargest) {
-            return std::abs(target * ofLargest - source * targetOfLargest) <= source + ofLargest;
+            return std::abs(target * ofLargest - source * targetOfLargest) <=
+                   std::max(source + ofLargest, targetOfLargest);
         };
         CRect near = box;
         near.InflateRect(1, 1);

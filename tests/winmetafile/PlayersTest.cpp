@@ -363,6 +363,41 @@ TEST(Players, AGradientInStripsFillsItsShapeAsOne) {
     }
 }
 
+// As the library cuts a line with a notch for a printer: each block laps over the next, and their places are
+// rounded to units that are coarser than those of the page.
+TEST(Players, NoGroundShowsBetweenTheBlocksOfALineThatIsMadeSmaller) {
+    const auto dc = TovixDC::RecordEmf({0, 0, 12000, 8000});
+    dc->SetMapMode(MM_ANISOTROPIC);
+    dc->SetWindowExt({30720, 15360});
+    dc->SetViewportExt({1920, 960});
+    const auto send = [&](const CRect& block) {
+        dc->Stretch(T2DLtScale(2.5604).ApplyTo(block, false),
+                    TovixPixels::PixelStore::Make(block.Width(), block.Height(), TovixPixels::Layout::Bgr24),
+                    CRect(CPoint(), block.Size()));
+    };
+    constexpr int width = 1464, whole = 128, side = 8, bottom = 400;
+    send({0, 0, width, whole + 1});
+    for (int y = whole; y < bottom; y += side) {
+        const int notch = y - whole + side;
+        send({0, y, width / 2 - notch, y + side + 1});
+        send({width / 2 + notch, y, width, y + side + 1});
+    }
+    CEnhMetafile picture;
+    ASSERT_TRUE(picture.FromHEnhMetafile(TovixDC::FinishEmf(*dc)));
+
+    constexpr CRect paper(0, 0, 340'200, 226'800);
+    for (const int dpi : {72, 96, 120}) {
+        const T2DLtScale toPixels(dpi / 72000.);
+        Page             page(toPixels.ApplyTo(paper, false).Size());
+        page.SetViewTransform(toPixels);
+        page.PlayMetaFile(&picture, paper);
+        const double scale = 2.56 / 16 * dpi / 96;
+        for (int y = 1; y < int(scale * bottom) - 1; ++y)
+            for (const int x : {100, width - 100})
+                EXPECT_EQ(page.At(int(scale * x), y), 0u) << dpi << " " << x << " " << y;
+    }
+}
+
 TEST(Players, RingsNarrowerThanAPixelLetNothingThrough) {
     const auto dc = TovixDC::RecordEmf({0, 0, 2540, 2540});
     dc->SetMapMode(MM_ANISOTROPIC);
