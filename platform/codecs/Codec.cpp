@@ -85,6 +85,12 @@ bool Fits(const Kernel::RefRawData& profile, Layout layout) {
 
 } // namespace
 
+void Reader::FillLost(const View& view, const CRect& lost) {
+    constexpr COLORREF grey = 0xFF808080, halfBlack = 0x80000000; // inks have black in the highest byte
+    const bool         canBeClear = Describe(view.layout).alpha || view.transparentIndex >= 0;
+    Kernel::ClearImage(view, canBeClear ? 0 : IsInk(view.layout) ? halfBlack : grey, &lost);
+}
+
 const Codec* Codec::Recognise(Bytes file) {
     return FindCodec([&](const Codec& codec) { return codec.HasSignature(file); });
 }

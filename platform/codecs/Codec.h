@@ -14,8 +14,8 @@ using ReadAt = std::function<std::vector<BYTE>(uint64_t offset, size_t count)>; 
 
 class Reader;
 
-// One kind of picture file. Nobody vouches for the bytes: a damaged or cut file gives an empty answer, as
-// does lack of memory. Codecs have no state, so any thread may use them.
+// One kind of picture file. Nobody vouches for the bytes: a damaged or cut file gives what is left, with a
+// loss, or an empty answer, as does lack of memory. Codecs have no state, so any thread may use them.
 class Codec {
 public:
     struct Format {

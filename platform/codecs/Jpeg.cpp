@@ -45,16 +45,23 @@ struct Errors : jpeg_error_mgr {
         if (level >= 0) // no warning
             return;
         Errors& errors = Of(jpeg);
-        errors.damaged = errors.damaged || errors.msg_code == JWRN_HIT_MARKER ||
+        errors.ranOut  = errors.ranOut || errors.msg_code == JWRN_JPEG_EOF;
+
+        const bool isCut = errors.ranOut && (errors.msg_code != JWRN_JPEG_EOF || errors.needsEndMarker);
+        if (isCut && (errors.inHeader || !HasRows(reinterpret_cast<j_decompress_ptr>(jpeg))))
+            Fail(jpeg);
+        errors.damaged = errors.damaged || isCut || errors.msg_code == JWRN_HIT_MARKER ||
                          errors.msg_code == JWRN_HUFF_BAD_CODE || errors.msg_code == JWRN_ARITH_BAD_CODE ||
                          errors.msg_code == JWRN_MUST_RESYNC;
-        errors.ranOut = errors.ranOut || errors.msg_code == JWRN_JPEG_EOF;
-        if (errors.ranOut && (errors.msg_code != JWRN_JPEG_EOF || errors.needsEndMarker))
-            Fail(jpeg);
+    }
+
+    // Arithmetic codes go on beyond the end, into anything.
+    static bool HasRows(j_decompress_ptr jpeg) {
+        return !jpeg->arith_code && (jpeg->input_scan_number > 1 || jpeg->input_iMCU_row > 0);
     }
 
     std::jmp_buf wayOut;
-    bool         ranOut = false, damaged = false;
+    bool         inHeader = true, ranOut = false, damaged = false;
     bool         needsEndMarker = true; // nothing else tells that the pixels are complete
 };
 
@@ -69,9 +76,26 @@ void Invert(BYTE* to, const BYTE* from, size_t count) {
     std::transform(from, from + count, to, [](BYTE level) { return BYTE(~level); });
 }
 
+// Of a file that is cut off within a table, what comes before. The rest of a table is none, and libjpeg gives
+// up.
+Bytes WithoutCutTable(Bytes file) {
+    constexpr BYTE firstRestart = 0xD0, end = 0xD9;
+    for (size_t at = file.size() - std::min<size_t>(file.size(), 2); at > 0; --at) {
+        const BYTE marker = file[at + 1];
+        if (file[at] != 0xFF || marker == 0 || marker == 0xFF || (marker >= firstRestart && marker < end - 1))
+            continue;
+        const size_t left = file.size() - at - 2;
+        const bool   cut  = marker != end && (left < 2 || left < size_t(file[at + 2] << 8 | file[at + 3]));
+        return cut ? file.first(at) : file;
+    }
+    return file;
+}
+
 class JpegReader : public Reader {
 public:
-    JpegReader(Bytes bytes, bool invert) : file(bytes), invertInks(invert) { jpeg.err = &errors; }
+    JpegReader(Bytes bytes, bool invert) : file(WithoutCutTable(bytes)), invertInks(invert) {
+        jpeg.err = &errors;
+    }
     ~JpegReader() override { jpeg_destroy_decompress(&jpeg); }
 
     bool ReadHeader(Header& header) override {
@@ -85,6 +109,7 @@ public:
             jpeg_read_header(&jpeg, TRUE);
             errors.needsEndMarker =
                 (jpeg_has_multiple_scans(&jpeg) && !jpeg.progressive_mode) || jpeg.arith_code;
+            errors.inHeader = false;
             jpeg_read_icc_profile(&jpeg, &profile, &profileSize);
         };
         if (!Guarded(errors.wayOut, read))
@@ -116,9 +141,9 @@ public:
         jpeg.progress        = &progress;
         return Guarded(errors.wayOut, [&] {
             jpeg_start_decompress(&jpeg);
-            if (int(jpeg.output_width) != view.width || int(jpeg.output_height) != view.height ||
-                (errors.ranOut && jpeg.progressive_mode && !HasAllScans()))
+            if (int(jpeg.output_width) != view.width || int(jpeg.output_height) != view.height)
                 ERREXIT(&jpeg, JERR_NOTIMPL);
+            errors.damaged = errors.damaged || (errors.ranOut && jpeg.progressive_mode && !HasAllScans());
             for (int y = 0; y < view.height; ++y) {
                 JSAMPROW row = view.Row(y);
                 jpeg_read_scanlines(&jpeg, &row, 1);

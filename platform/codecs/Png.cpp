@@ -77,7 +77,7 @@ public:
     }
 
     bool ReadPixels(const View& view) override {
-        return Guarded(png_jmpbuf(png), [&] {
+        const auto read = [&] {
             if (Describe(view.layout).alpha)
                 png_set_expand(png);
             if (const double gamma = GetUnusualGamma())
@@ -87,10 +87,18 @@ public:
             png_read_update_info(png, info);
             if (png_get_rowbytes(png, info) != size_t(RowBytes(view.layout, view.width)))
                 png_error(png, "Rows of another length than foreseen");
+            // Each pass of a woven picture is shown as if it were the last, in larger squares.
             for (int pass = 0; pass < passes; ++pass)
-                for (int y = 0; y < view.height; ++y)
-                    png_read_row(png, view.Row(y), nullptr);
-        });
+                for (int y = 0; y < view.height; ++y) {
+                    png_read_row(png, nullptr, view.Row(y));
+                    rowsRead = std::max(rowsRead, y + 1);
+                }
+        };
+        if (Guarded(png_jmpbuf(png), read))
+            return true;
+        damaged = true;
+        FillLost(view, CRect(0, rowsRead, view.width, view.height));
+        return rowsRead > 0;
     }
 
     std::string GetLoss() const override { return damaged ? damagedPart : ""; }
@@ -178,9 +186,10 @@ private:
     }
 
     Input       input;
-    bool        damaged = false;
-    png_structp png     = png_create_read_struct(PNG_LIBPNG_VER_STRING, &damaged, Fail, NoteDamage);
-    png_infop   info    = png_create_info_struct(png);
+    int         rowsRead = 0;
+    bool        damaged  = false;
+    png_structp png      = png_create_read_struct(PNG_LIBPNG_VER_STRING, &damaged, Fail, NoteDamage);
+    png_infop   info     = png_create_info_struct(png);
 };
 
 class PngWriter {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/base/Rect.h"
 #include "platform/codecs/Codec.h"
 
 namespace TovixIMG {
@@ -39,6 +40,9 @@ public:
     virtual std::string GetLoss() const { return {}; } // of a Picture
 
 protected:
+    // What is cut off or damaged becomes grey, or clear where the picture can be.
+    static void FillLost(const TovixPixels::View&, const CRect&);
+
     static constexpr const char* damagedPart = "part of it is damaged";
 };
 

@@ -103,10 +103,14 @@ public:
             Demultiply(view);
         if (photometric == PHOTOMETRIC_MINISWHITE && !IsPalette(view.layout) && !converted)
             Kernel::InvertPixels(view);
+        for (const CRect& place : lost)
+            FillLost(view, place);
         return true;
     }
 
     std::string GetLoss() const override {
+        if (!lost.empty())
+            return damagedPart;
         if (otherInks)
             return FormatA("it has other inks than those of the process (%d), which are left out", otherInks);
         const Directory tags(input.bytes);
@@ -241,7 +245,9 @@ private:
                bytes * count <= std::max(alwaysAllowed, mostBytesPerPixel * area);
     }
 
-    bool ReadChunks(const View& view) const {
+    // Without the strips or tiles that are damaged or cut off, unless all are. A plane holds only a part of
+    // the colours, and none can be spared.
+    bool ReadChunks(const View& view) {
         const int64_t pitch = (int64_t(chunkWidth) * (inPlanes ? 1 : samples) * bits + 7) / 8;
         if (pitch > INT_MAX / chunkHeight)
             return false;
@@ -252,24 +258,30 @@ private:
         chunk.layout  = StoredLayout(view.layout);
         chunk.palette = view.palette;
 
+        bool hasAny = false;
         for (int plane = 0; plane < (inPlanes ? colourSamples + hasAlpha : 1); ++plane)
             for (int64_t y = 0; y < view.height; y += chunkHeight)
                 for (int64_t x = 0; x < view.width; x += chunkWidth) {
                     chunk.width  = int(std::min<int64_t>(chunkWidth, view.width - x));
                     chunk.height = int(std::min<int64_t>(chunkHeight, view.height - y));
                     const CRect place{int(x), int(y), int(x) + chunk.width, int(y) + chunk.height};
-                    if (!ReadChunk(chunk, place, WORD(plane)))
-                        return false;
+                    if (!ReadChunk(chunk, place, WORD(plane))) {
+                        if (inPlanes)
+                            return false;
+                        lost.push_back(place);
+                        continue;
+                    }
+                    hasAny = true;
                     if (chunk.layout != Layout::None)
                         Kernel::CopyPixels(view, chunk, nullptr, &place);
                     else
                         ScatterSamples(view, chunk, place, plane);
                 }
-        return true;
+        return hasAny;
     }
 
     // So many rows at a time become one, and no memory is taken for all of them.
-    bool ReadReduced(const View& view) const {
+    bool ReadReduced(const View& view) {
         const int cell = 1 << halvings;
         View      band = NewPixels({StoredLayout(view.layout), full.width, cell}), small = view;
         if (band.IsEmpty() || TIFFScanlineSize(tiff.get()) != RowBytes(band.layout, band.width))
@@ -280,14 +292,18 @@ private:
         for (int y = 0; y < full.height >> halvings; ++y) {
             for (int i = 0; i < cell; ++i)
                 if (TIFFReadScanline(tiff.get(), band.Row(i), DWORD(y * cell + i)) != 1)
-                    return false;
+                    lost.assign(1, CRect(0, y, view.width, view.height));
+            if (!lost.empty())
+                break;
             Import(RowsOf(small, y, 1), {band}, halvings, {});
         }
+        if (!lost.empty() && lost[0].top == 0)
+            return false;
         return small.layout == view.layout || Kernel::CopyPixels(view, small);
     }
 
     // Indices with alpha beside them
-    bool ReadMapped(const View& view) const {
+    bool ReadMapped(const View& view) {
         const View pairs = NewPixels({Layout::GreyA16, view.width, view.height});
         if (pairs.IsEmpty() || !ReadChunks(pairs))
             return false;
@@ -368,6 +384,8 @@ private:
 
     bool tiled      = false;
     int  chunkWidth = 0, chunkHeight = 0;
+
+    std::vector<CRect> lost;
 };
 
 } // namespace

@@ -16,9 +16,11 @@ namespace TovixFonts {
 // table of a known face, or not at all, since a wrong letter misleads.
 enum class Symbols { None, Plain, Greek, Dingbats, MoreDingbats, Arrows, Web, Formulas, Unknown };
 
+using HbFont = std::unique_ptr<hb_font_t, Freeing<hb_font_destroy>>;
+
 struct FontFace::Engine {
-    Symbols                                              symbols = Symbols::None;
-    std::unique_ptr<hb_font_t, Freeing<hb_font_destroy>> font; // immutable, in font units
+    Symbols symbols = Symbols::None;
+    HbFont  font; // immutable, in font units
 
     mutable std::once_flag tried;
     mutable Program        program = Program::Unfit; // once it has been tried out
@@ -39,5 +41,7 @@ Blob    RewriteType1(std::string_view file, const CString& path);
 CString FindType1Metrics(const CString& outlines); // empty: there are none
 
 char32_t FromSymbolCode(Symbols, BYTE code); // 0: none
+
+HbFont AddNamedGlyphs(HbFont); // the font itself, unless it is one of signs
 
 } // namespace TovixFonts

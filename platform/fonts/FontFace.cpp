@@ -184,8 +184,8 @@ FontFace::Ptr LoadFace(Blob file, const CString& path, int index, Symbols symbol
         return nullptr;
 
     const auto engine = std::make_shared<FontFace::Engine>();
-    engine->font.reset(hb_font_create(source.get()));
-    engine->symbols = symbols;
+    engine->font      = AddNamedGlyphs(HbFont(hb_font_create(source.get())));
+    engine->symbols   = symbols;
     hb_font_make_immutable(engine->font.get());
 
     const auto face = std::make_shared<FontFace>();
@@ -214,8 +214,9 @@ uint32_t FontFace::Glyph(char32_t character) const {
     if (const uint32_t glyph = find(symbolPage + code))
         return glyph;
     const Symbols standsFor = engine ? engine->symbols : Symbols::None;
-    if (standsFor == Symbols::Greek && !find(greekAlpha))
-        return find(code);
+    if (standsFor == Symbols::Greek)
+        if (const uint32_t alpha = find(greekAlpha); alpha == 0 || alpha == find('a'))
+            return find(code);
     const char32_t meant = FromSymbolCode(standsFor, BYTE(code));
     return meant ? find(meant) : 0;
 }

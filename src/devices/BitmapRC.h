@@ -68,7 +68,8 @@ public:
     Kernel::CPtr<CCMYKBitmap> DetachCMYKBitmap();
 
     // Red or cyan lowest; for RGB, alpha highest. After 0 an RGB page of 32 bits has no paper: it is a
-    // transparent picture, and marks on its device context do not show in it. Black is 0xFF000000.
+    // transparent picture, and marks on its device context do not show in it. Black is 0xFF000000. The whole
+    // bitmap is cleared, whatever is clipped.
     virtual void   Clear(DWORD colour);
     virtual CPoint GetOffset() const { return {}; }
     bool           SetColourOrder(RC_ColourOrder); // another order gives a blank bitmap

@@ -91,7 +91,7 @@ public:
     virtual void                 PushReColour(const CColour*);
     virtual const CColour*       PopReColour();
     virtual const CColour*       CurrentReColour() const { return stacks.reColours.Top(); }
-    virtual void                 PushShade(int);
+    virtual void                 PushShade(int); // not for gradients and picture fills: see CFill::SetShade
     virtual int                  PopShade();
     virtual int                  CurrentShade() const { return stacks.shades.Top(); }
     virtual void                 PushImageAdjustments(const CFilterParams*);

@@ -1,4 +1,5 @@
 #include "platform/base/ByteWriter.h"
+#include "platform/codecs/Conversion.h"
 #include "tests/codecs/HdPhotoSamples.h"
 #include "tests/codecs/Tools.h"
 #include "tests/support/Profiles.h"
@@ -104,8 +105,7 @@ TEST_F(ForeignFiles, Pcx) {
          {rgb + "-colors 16 " + keep + "ppm:- | ppmtopcx -quiet -packed > ", Layout::Pal4, 0, "few.png"}});
 }
 
-// Which other programs show
-TEST_F(ForeignFiles, AProgressiveJpegMayLackItsEndMarkerButNoScan) {
+TEST_F(ForeignFiles, AProgressiveJpegMayLackItsEndMarkerAndIsCoarserWithoutAScan) {
     shop.Run(rgb + "-interlace JPEG a.jpg");
     const File    whole = shop.Get("a.jpg");
     const Codec&  jpeg  = LibJPEG::GetCodec();
@@ -113,14 +113,42 @@ TEST_F(ForeignFiles, AProgressiveJpegMayLackItsEndMarkerButNoScan) {
     const auto    cut   = jpeg.Decode(Bytes(whole).first(whole.size() - 2));
     ASSERT_TRUE(cut);
     EXPECT_EQ(Difference(*cut, read), 0);
+    EXPECT_EQ(cut->loss, "");
 
-    int scans = 0;
+    const ImportOptions eighth{.subsampling = 3};
+    const Picture       small = jpeg.Decode(whole, eighth).value();
+    int                 scans = 0;
     for (size_t at = 2; at + 1 < whole.size(); ++at)
-        if (whole[at] == 0xFF && whole[at + 1] == 0xDA && ++scans > 1) {
-            EXPECT_FALSE(jpeg.Decode(Bytes(whole).first(at))) << scans;
-        }
+        if (whole[at] == 0xFF && whole[at + 1] == 0xDA && ++scans > 1)
+            for (const int within : {-5, 0, 5}) { // a table, no place at all, the scan's own header
+                const auto coarser = jpeg.Decode(Bytes(whole).first(at + within), eighth);
+                ASSERT_TRUE(coarser) << scans << ' ' << within;
+                EXPECT_NE(coarser->loss, "");
+                EXPECT_LT(Difference(*coarser, small), 50) << scans << ' ' << within;
+            }
     EXPECT_GT(scans, 5);
-    EXPECT_FALSE(jpeg.Decode(Bytes(whole).first(whole.size() - 20)));
+}
+
+// The rows that are there are right, and the last ones grey.
+TEST_F(ForeignFiles, CutFilesGiveTheRowsThatTheyHave) {
+    constexpr int height = 500, sound = 160;
+    shop.Run("convert -seed 2 -size 200x500 plasma:red-blue a.png; convert a.png a.jpg;"
+             "convert a.png -interlace PNG woven.png;"
+             "/usr/bin/python3 -c 'from PIL import Image; "
+             "Image.open(\"a.png\").convert(\"RGB\").save(\"a.tif\")'");
+    EXPECT_NE(png.Decode(Bytes(shop.Get("woven.png")).first(20'000)).value_or(Picture()).loss, "");
+    for (const auto& [codec, name] : {std::pair(&jpeg, "a.jpg"), {&png, "a.png"}, {&tiff, "a.tif"}}) {
+        SCOPED_TRACE(name);
+        const File    file  = shop.Get(name);
+        const Picture whole = codec->Decode(file).value();
+        EXPECT_EQ(whole.loss, "");
+        const auto cut = codec->Decode(Bytes(file).first(file.size() / 2));
+        ASSERT_TRUE(cut);
+        EXPECT_NE(cut->loss, "");
+        EXPECT_EQ(Difference({RowsOf(cut->view, 0, sound)}, {RowsOf(whole.view, 0, sound)}), 0);
+        const View rest = RowsOf(cut->view, height - 100, 100);
+        EXPECT_THAT(ColoursOf(rest), testing::Each(TovixPixels::Colour32(0xFF808080)));
+    }
 }
 
 TEST_F(ForeignFiles, SunRaster) {

@@ -19,7 +19,7 @@ private:
     int64_t before = Codec::GetPixelLimit();
 };
 
-// Whatever is answered has the size that was probed; a cut file gives nothing, or the whole picture.
+// Whatever is answered has the size that was probed; what a cut file gives is whole, or says that it is not.
 void ExpectSurvivesDamage(const Codec& codec, const File& good, int changedCopies) {
     const LowLimit limit(1 << 16);
     const Picture  whole = codec.Decode(good).value();
@@ -34,7 +34,7 @@ void ExpectSurvivesDamage(const Codec& codec, const File& good, int changedCopie
         if (!read)
             return;
         EXPECT_EQ(read->view.width, std::max(info.value().width >> level, 1));
-        if (isCut) {
+        if (isCut && read->loss.empty()) {
             EXPECT_EQ(Difference(*read, whole), 0) << bad.size() << " of " << good.size();
         }
     });

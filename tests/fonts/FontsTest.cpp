@@ -82,6 +82,20 @@ TEST(FontFace, SymbolsHaveTwoCodesAndComeThroughTheSymbolEncoding) {
     EXPECT_EQ(ShapeText(size, u"\u00A5").at(0).glyph, plain->Glyph(U'∞'));
 }
 
+TEST(FontFace, SignsAreFoundByTheirCodesAndByWhatTheyAre) {
+    const FontFace::Ptr greek = FontFace::Match(Font(u"Standard Symbols PS", 0));
+    ASSERT_EQ(greek->family, u"Standard Symbols PS");
+    EXPECT_NE(greek->Glyph('a'), 0u);
+    EXPECT_EQ(greek->Glyph(U'α'), greek->Glyph('a'));
+    EXPECT_EQ(greek->Glyph(U'∑'), greek->Glyph(0xE5));
+    EXPECT_EQ(greek->Glyph(U'я'), 0u);
+    const auto shaped = ShapeText(FontSize(Font(u"Standard Symbols PS", 0)), u"aα");
+    EXPECT_EQ(shaped.at(0).glyph, shaped.at(1).glyph);
+    EXPECT_EQ(shaped.at(0).advance, shaped.at(1).advance);
+    EXPECT_EQ(FontFace::Match(Font(u"D050000L", 0))->Glyph(U'✂'),
+              FontFace::Match(Font(u"D050000L", 0))->Glyph('"'));
+}
+
 // As where none of these faces is installed. 0 is drawn as an empty box.
 TEST(FontFace, SignsOfMissingSymbolFacesAreNeverOtherLetters) {
     const FontFace::Ptr                                   plain   = FontFace::Match(Font(u"DejaVu Sans", 0));
