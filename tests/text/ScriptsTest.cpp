@@ -110,6 +110,24 @@ TEST(Scripts, LettersKeepWhatLiesBeyondTheirCells) {
         }
 }
 
+TEST(Scripts, LettersAreWholeWhereAdvancesAreTight) {
+    const CGDIFont font(u"Liberation Sans", -18);
+    const CString  text = u"Spring sale now";
+    CDWordArray    full;
+    font.GetWidths(&full, text);
+    const auto draw = [&](const CDWordArray& advances) {
+        return DrawPage({250, 30}, 1, [&](CRenderContext& page) {
+            const CBrushSession ink(&page, RGB(0, 0, 0));
+            const CFontSession  lettering(&page, font);
+            page.TextOutW(CPoint(10, 20), text, advances, nullptr, 0, false);
+        });
+    };
+    full[0]          = 60;
+    const auto loose = draw(full);
+    full.back()      = 0;
+    EXPECT_EQ(GetWrongInk(*draw(full), *loose), 0);
+}
+
 TEST(Scripts, TranslucentLettersAndBarsAreEven) {
     for (const Script& script : GetInstalledScripts()) {
         CGDIFont font(script.face, -30, script.charSet);
