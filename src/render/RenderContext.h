@@ -92,7 +92,8 @@ public:
     // to have outlines. Alignments are sums of TextAlign; ansi: through the font's code page.
 
     void TextOutW(CPoint, const CString&, unsigned align = 0, bool ansi = false);
-    // The box is what the host knows the text to cover; it does not clip.
+    // Letters without an advance take their own width. The box is what the host knows the text to cover; it
+    // does not clip.
     void TextOutW(CPoint, const CString&, const CDWordArray& advances, const CRect* box, unsigned align,
                   bool ansi);
     void TextOutW(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray& advances,

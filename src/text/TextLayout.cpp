@@ -9,9 +9,28 @@
 
 namespace TovixGDI {
 
+namespace {
+
+std::vector<TovixFonts::GlyphPlace> PlaceLetters(const TextRun& run, const CGDIFont& font,
+                                                 const TovixFonts::FontSize& size) {
+    return TovixFonts::ShapeText(size, run.ansi ? font.ThroughCodePage(run.text) : run.text,
+                                 TovixFonts::AllOf(run.glyphs), TovixFonts::AllOf(run.advances));
+}
+
+} // namespace
+
+bool HasAllAdvances(const TextRun& run) {
+    const auto glyphs = TovixFonts::AllOf(run.glyphs);
+    return TovixFonts::AllOf(run.advances).size() >= (glyphs.empty() ? run.text.size() : glyphs.size());
+}
+
 CRect GetNominalBox(const TextRun& run, const CGDIFont& font) {
-    return TovixFonts::AllOf(run.advances).empty() ? font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi)
-                                                   : font.GetNominalBBox(run.text, run.ansi, run.advances);
+    if (TovixFonts::AllOf(run.advances).empty())
+        return font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi);
+    CRect box = font.GetNominalBBox(run.text, run.ansi, run.advances);
+    if (!HasAllAdvances(run))
+        box.right = RoundHalfUp(TovixFonts::WidthOf(PlaceLetters(run, font, TovixFonts::FontSize(font))));
+    return box;
 }
 
 CRect WidenToLetters(CRect box, const TextRun& run, const CGDIFont& font) {
@@ -19,9 +38,7 @@ CRect WidenToLetters(CRect box, const TextRun& run, const CGDIFont& font) {
         return box;
     box.NormalizeRect(); // advances may lead to the left
     const TovixFonts::FontSize size(font);
-    for (const TovixFonts::GlyphPlace& place :
-         TovixFonts::ShapeText(size, run.ansi ? font.ThroughCodePage(run.text) : run.text,
-                               TovixFonts::AllOf(run.glyphs), TovixFonts::AllOf(run.advances))) {
+    for (const TovixFonts::GlyphPlace& place : PlaceLetters(run, font, size)) {
         box.left  = std::min(box.left, RoundHalfUp(place.x));
         box.right = std::max(box.right, RoundHalfUp(place.x + size.Advance(place.glyph)));
     }

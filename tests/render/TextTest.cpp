@@ -55,7 +55,7 @@ TEST_F(Writing, IsAlignedByTheRoomThatItsAdvancesTake) {
         CString     text;
         CDWordArray advances;
         int         width;
-    } cases[] = {{u"HH", {100, 1700}, 1800}, {u"HH", {100, 200}, 300}};
+    } cases[] = {{u"HH", {100, 1700}, 1800}, {u"HH", {100, 200}, 300}, {u"HHH", {100}, 100 + 2 * widthOfH}};
     for (const auto& [text, advances, width] : cases) {
         context.TextOutW(CPoint(), text, advances, nullptr, Right | Baseline, false);
         EXPECT_EQ(context.calls.back().origin, CPoint(-width, 0));

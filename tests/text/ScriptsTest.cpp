@@ -110,11 +110,13 @@ TEST(Scripts, LettersKeepWhatLiesBeyondTheirCells) {
         }
 }
 
-TEST(Scripts, LettersAreWholeWhereAdvancesAreTight) {
-    const CGDIFont font(u"Liberation Sans", -18);
-    const CString  text = u"Spring sale now";
-    CDWordArray    full;
+TEST(Scripts, LettersAreWholeWhereAdvancesAreMissingOrTight) {
+    CGDIFont font(u"Liberation Sans", -18);
+    font.lfUnderline   = 1;
+    const CString text = u"Spring sale now";
+    CDWordArray   full;
     font.GetWidths(&full, text);
+    std::fill_n(full.begin(), 3, 20);
     const auto draw = [&](const CDWordArray& advances) {
         return DrawPage({250, 30}, 1, [&](CRenderContext& page) {
             const CBrushSession ink(&page, RGB(0, 0, 0));
@@ -122,6 +124,10 @@ TEST(Scripts, LettersAreWholeWhereAdvancesAreTight) {
             page.TextOutW(CPoint(10, 20), text, advances, nullptr, 0, false);
         });
     };
+    const auto wanted = draw(full);
+    EXPECT_EQ(GetWrongInk(*draw({20, 20, 20}), *wanted), 0);
+
+    font.lfUnderline = 0;
     full[0]          = 60;
     const auto loose = draw(full);
     full.back()      = 0;
