@@ -60,7 +60,7 @@ bool CBitmapDevice::ProcessTextOut(CPoint position, const CString& text, const C
 }
 
 bool CBitmapDevice::IsTinyText(const TextRun& run) const {
-    return run.ansi && run.advances && !IsCMYK() &&
+    return run.ansi && run.advances && HasAllAdvances(run) && !IsCMYK() &&
            std::abs(state.currentTransform.ApplyTo(double(state.font->lfHeight))) <= tallestTinyText;
 }
 

@@ -92,12 +92,16 @@ public:
     // to have outlines. Alignments are sums of TextAlign; ansi: through the font's code page.
 
     void TextOutW(CPoint, const CString&, unsigned align = 0, bool ansi = false);
-    // The box is what the host knows the text to cover; it does not clip.
+    // Letters without an advance take their own width. The box is what the host knows the text to cover; it
+    // does not clip. With a box, Baseline and Left turn the other alignments off: the text starts at the
+    // point.
     void TextOutW(CPoint, const CString&, const CDWordArray& advances, const CRect* box, unsigned align,
                   bool ansi);
     void TextOutW(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray& advances,
                   const CRect* box, unsigned align, bool ansi);
-    void TextOutW(const CRect&, const CString&, unsigned align, bool ansi = false); // from its left top
+    // At the left top of the rectangle, as if that were the point: Centre, Right, Middle and Bottom lead out
+    // of it. To centre one line in it, give its CenterPoint() instead.
+    void TextOutW(const CRect&, const CString&, unsigned align, bool ansi = false);
 
     virtual CRect TextOutBBox(CPoint, const CString&, const CDWordArray& advances, unsigned align,
                               bool ansi) const;

@@ -28,9 +28,7 @@ constexpr unsigned measuredAlignments =
 // From a whole origin to where text that is aligned to the run's really starts
 T2DLtTranslate GetRestOfAlignment(CPoint origin, const TextRun& run, unsigned align, const CGDIFont& font) {
     const EnlargedText large(run, font);
-    CRect              box  = large.font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi);
-    box.right               = std::max(box.right, SumOfAdvances(large.advances));
-    const T2DDblPoint start = GetTextOrigin(large, box, align);
+    const T2DDblPoint  start = GetTextOrigin(large, GetNominalBox(large.GetRun(), large.font), align);
     return {start.x - origin.x, start.y - origin.y};
 }
 
@@ -63,21 +61,7 @@ bool CRenderContext::NeedsNominalBox(const CString& text, const CWordArray* glyp
 }
 
 void CRenderContext::TextOutW(CPoint point, const CString& text, unsigned align, bool ansi) {
-    if (text.empty())
-        return;
-    DrawAsObject([&] {
-        if (IsTextOutOfSight(point, text.size(), nullptr))
-            return;
-        const CRect                 box    = NeedsNominalBox(text, nullptr, align)
-                                                 ? CurrentFont()->GetNominalBBox(text, nullptr, 0, ansi)
-                                                 : CRect();
-        const CPoint                origin = GetOffsetForAlignment(point, box, align);
-        std::optional<UnitsSession> between;
-        if (align & measuredAlignments && IsCoarse(GetEm(origin, *CurrentFont())))
-            between.emplace(this, GetRestOfAlignment(origin, {point, text, nullptr, nullptr, {}, ansi}, align,
-                                                     *CurrentFont()));
-        PreProcessTextOut(origin, text, nullptr, nullptr, GetTextBox(origin, box, *CurrentFont()), ansi);
-    });
+    TextOutW(point, text, nullptr, {}, nullptr, align, ansi);
 }
 
 void CRenderContext::TextOutW(CPoint point, const CString& text, const CDWordArray& advances,
@@ -97,18 +81,18 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArra
             PreProcessTextOut(point, text, glyphs, given, *box, ansi);
             return;
         }
-        CRect nominal = NeedsNominalBox(text, glyphs, align)
-                            ? CurrentFont()->GetNominalBBox(text, glyphs, 0, ansi)
-                            : CRect();
-        nominal.right = std::max(nominal.right, SumOfAdvances(advances));
-
-        const CPoint                origin = GetOffsetForAlignment(point, nominal, align);
+        const CGDIFont&             font = *CurrentFont();
+        const TextRun               run{point, text, glyphs, given, {}, ansi};
+        const bool                  measured = NeedsNominalBox(text, glyphs, align);
+        const CRect                 nominal  = measured ? GetNominalBox(run, font) : CRect();
+        const CPoint                origin   = GetOffsetForAlignment(point, nominal, align);
         std::optional<UnitsSession> between;
-        if (align & measuredAlignments && IsCoarse(GetEm(origin, *CurrentFont())))
-            between.emplace(this, GetRestOfAlignment(origin, {point, text, glyphs, given, {}, ansi}, align,
-                                                     *CurrentFont()));
-        PreProcessTextOut(origin, text, glyphs, given,
-                          box ? *box : GetTextBox(origin, nominal, *CurrentFont()), ansi);
+        if (align & measuredAlignments && IsCoarse(GetEm(origin, font)))
+            between.emplace(this, GetRestOfAlignment(origin, run, align, font));
+        const CRect covered = box        ? *box
+                              : measured ? GetTextBox(origin, WidenToLetters(nominal, run, font), font)
+                                         : CRect();
+        PreProcessTextOut(origin, text, glyphs, given, covered, ansi);
     });
 }
 
@@ -133,8 +117,9 @@ void CRenderContext::TextOutW(const CRect& rect, const CString& text, unsigned a
 
 CRect CRenderContext::TextOutBBox(CPoint point, const CString& text, const CDWordArray& advances,
                                   unsigned align, bool ansi) const {
-    return GetAlignedTextBox(point, CurrentFont()->GetNominalBBox(text, ansi, &advances), align,
-                             *CurrentFont());
+    return GetAlignedTextBox(point,
+                             GetNominalBox({point, text, nullptr, &advances, {}, ansi}, *CurrentFont()),
+                             align, *CurrentFont());
 }
 
 CRect CRenderContext::TextOutBBox(CPoint point, int wrapWidth, const CString& text, unsigned align,

@@ -213,7 +213,8 @@ CRect CGDIFont::GetBBox(CPoint origin, const CString& text, const CWordArray* gl
 CRect CGDIFont::GetApproxBBox(CPoint origin, const CString& text, const CWordArray* glyphs,
                               const CDWordArray* advances, bool ansi) const {
     OUTLINETEXTMETRICW metrics;
-    if (!advances || ansi || !GlyphsOf(glyphs).empty() || !GetOutlineTextMetricsW(metrics))
+    if (!advances || advances->size() < text.size() || ansi || !GlyphsOf(glyphs).empty() ||
+        !GetOutlineTextMetricsW(metrics))
         return GetBBox(origin, text, glyphs, advances, ansi);
 
     // The box that holds any glyph, from the first character to the last one with ink

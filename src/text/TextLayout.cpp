@@ -9,9 +9,40 @@
 
 namespace TovixGDI {
 
+namespace {
+
+std::vector<TovixFonts::GlyphPlace> PlaceLetters(const TextRun& run, const CGDIFont& font,
+                                                 const TovixFonts::FontSize& size) {
+    return TovixFonts::ShapeText(size, run.ansi ? font.ThroughCodePage(run.text) : run.text,
+                                 TovixFonts::AllOf(run.glyphs), TovixFonts::AllOf(run.advances));
+}
+
+} // namespace
+
+bool HasAllAdvances(const TextRun& run) {
+    const auto glyphs = TovixFonts::AllOf(run.glyphs);
+    return TovixFonts::AllOf(run.advances).size() >= (glyphs.empty() ? run.text.size() : glyphs.size());
+}
+
 CRect GetNominalBox(const TextRun& run, const CGDIFont& font) {
-    return TovixFonts::AllOf(run.advances).empty() ? font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi)
-                                                   : font.GetNominalBBox(run.text, run.ansi, run.advances);
+    if (TovixFonts::AllOf(run.advances).empty())
+        return font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi);
+    CRect box = font.GetNominalBBox(run.text, run.ansi, run.advances);
+    if (!HasAllAdvances(run))
+        box.right = RoundHalfUp(TovixFonts::WidthOf(PlaceLetters(run, font, TovixFonts::FontSize(font))));
+    return box;
+}
+
+CRect WidenToLetters(CRect box, const TextRun& run, const CGDIFont& font) {
+    if (TovixFonts::AllOf(run.advances).empty())
+        return box;
+    box.NormalizeRect(); // advances may lead to the left
+    const TovixFonts::FontSize size(font);
+    for (const TovixFonts::GlyphPlace& place : PlaceLetters(run, font, size)) {
+        box.left  = std::min(box.left, RoundHalfUp(place.x));
+        box.right = std::max(box.right, RoundHalfUp(place.x + size.Advance(place.glyph)));
+    }
+    return box;
 }
 
 CPoint GetTextOrigin(CPoint point, const CRect& box, unsigned align, const CGDIFont& font) {
@@ -58,13 +89,8 @@ CRect GetAlignedTextBox(CPoint point, const CRect& box, unsigned align, const CG
 }
 
 CRect GetInkBox(const TextRun& run, const CGDIFont& font) {
-    CRect     box   = font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi);
+    CRect     box   = WidenToLetters(GetNominalBox(run, font), run, font);
     const int reach = box.Height() / 4;
-    if (run.advances) {
-        const int end = SumOfAdvances(*run.advances);
-        box.left      = std::min(box.left, end);
-        box.right     = std::max(box.right, end);
-    }
     box.InflateRect(reach, reach);
     box = GetTextBox(run.origin, box, font);
     box.UnionRect(box, run.rect);

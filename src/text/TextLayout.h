@@ -8,8 +8,12 @@
 
 namespace TovixGDI {
 
-// The cells of a run around the start of its baseline, by its advances if it has any
+// The cells of a run around the start of its baseline, by its advances. What has none takes its own width.
 CRect GetNominalBox(const TextRun&, const CGDIFont&);
+bool  HasAllAdvances(const TextRun&);
+
+// Letters reach beyond that box where their advances are tight.
+CRect WidenToLetters(CRect nominalBox, const TextRun&, const CGDIFont&);
 
 // The start of the baseline, for text that is aligned to a point. A turned text is turned about that point.
 CPoint GetTextOrigin(CPoint, const CRect& nominalBox, unsigned align, const CGDIFont&);

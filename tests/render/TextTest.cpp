@@ -49,6 +49,23 @@ TEST_F(Writing, AlignmentMovesOriginAndBoxTogether) {
     EXPECT_EQ(context.TextOutBBox(CPoint(), u"H", {100}, Right, false).left, -100);
 }
 
+TEST_F(Writing, IsAlignedByTheRoomThatItsAdvancesTake) {
+    using namespace TextAlign;
+    const struct {
+        CString     text;
+        CDWordArray advances;
+        int         width;
+    } cases[] = {{u"HH", {100, 1700}, 1800}, {u"HH", {100, 200}, 300}, {u"HHH", {100}, 100 + 2 * widthOfH}};
+    for (const auto& [text, advances, width] : cases) {
+        context.TextOutW(CPoint(), text, advances, nullptr, Right | Baseline, false);
+        EXPECT_EQ(context.calls.back().origin, CPoint(-width, 0));
+        EXPECT_EQ(context.TextOutBBox(CPoint(), text, advances, Right | Baseline, false),
+                  CRect(-width, -ascent, 0, descent));
+        context.TextOutW(CPoint(), text, advances, nullptr, Centre | Baseline, false);
+        EXPECT_EQ(context.calls.back().origin, CPoint(-width / 2, 0));
+    }
+}
+
 TEST_F(Writing, AnEllipsisTakesThePlaceOfWhatIsCut) {
     const struct {
         CString      text;

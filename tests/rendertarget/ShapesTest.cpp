@@ -247,6 +247,13 @@ TEST(TargetText, GlyphsWidthsPensAndBars) {
     expected.Paint(
         {CPoint(100, 300 - metrics.otmsUnderscorePosition), CSize(1200, metrics.otmsUnderscoreSize)});
     EXPECT_LT(Distance(barred.View(), expected.View()), 50); // its bar is not rounded to whole units
+
+    const CDWordArray first{500};
+    Text              aligned;
+    aligned.DrawTextPos({1500, 300}, u"Ho", {}, &blackBrush, nullptr, &aligned.font, &first, TextAlign::Right,
+                        false);
+    const int start = 1000 - aligned.font.GetCharWidth(u'o');
+    EXPECT_LT(Distance(aligned.View(), Text().At({start, 300}, u"Ho", {}, nullptr, &first).View()), 50);
 }
 
 TEST(TargetText, ADerivedTargetDrawsOutlinesAndBarsApart) {

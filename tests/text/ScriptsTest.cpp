@@ -110,6 +110,30 @@ TEST(Scripts, LettersKeepWhatLiesBeyondTheirCells) {
         }
 }
 
+TEST(Scripts, LettersAreWholeWhereAdvancesAreMissingOrTight) {
+    CGDIFont font(u"Liberation Sans", -18);
+    font.lfUnderline   = 1;
+    const CString text = u"Spring sale now";
+    CDWordArray   full;
+    font.GetWidths(&full, text);
+    std::fill_n(full.begin(), 3, 20);
+    const auto draw = [&](const CDWordArray& advances) {
+        return DrawPage({250, 30}, 1, [&](CRenderContext& page) {
+            const CBrushSession ink(&page, RGB(0, 0, 0));
+            const CFontSession  lettering(&page, font);
+            page.TextOutW(CPoint(10, 20), text, advances, nullptr, 0, false);
+        });
+    };
+    const auto wanted = draw(full);
+    EXPECT_EQ(GetWrongInk(*draw({20, 20, 20}), *wanted), 0);
+
+    font.lfUnderline = 0;
+    full[0]          = 60;
+    const auto loose = draw(full);
+    full.back()      = 0;
+    EXPECT_EQ(GetWrongInk(*draw(full), *loose), 0);
+}
+
 TEST(Scripts, TranslucentLettersAndBarsAreEven) {
     for (const Script& script : GetInstalledScripts()) {
         CGDIFont font(script.face, -30, script.charSet);
