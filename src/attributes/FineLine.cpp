@@ -16,6 +16,23 @@ bool IsLevel(const T2DArrayPoint& points) {
            }) == points.end();
 }
 
+// On the device, and with the side that closes each ring
+bool HasLevelSides(const T2DArrayPoint& points, const CArray<int>& counts, const T2DLtGeneral& toDevice) {
+    const T2DLtGeneral turned{toDevice.m21, toDevice.m22, 0, toDevice.m11, toDevice.m12, 0};
+    if (toDevice.IsRotateOrShear() && turned.IsRotateOrShear())
+        return false;
+    auto ring = points.begin();
+    for (const int count : counts) {
+        for (int i = 0; i < count; ++i) {
+            const CPoint from = ring[i], to = ring[i + 1 < count ? i + 1 : 0];
+            if (from.x != to.x && from.y != to.y)
+                return false;
+        }
+        ring += count;
+    }
+    return true;
+}
+
 bool IsWhole(double value) { return value == std::floor(value); }
 bool IsHalf(double value) { return IsWhole(value - 0.5); }
 
@@ -151,6 +168,26 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
     for (CPoint& point : line.points)
         point = CPoint(scale * point.x + shift, scale * point.y + shift);
     return line;
+}
+
+std::optional<MovedFill> MoveWithLine(const CGDIPen* pen, const T2DArrayPoint& points,
+                                      const CArray<int>& counts, const T2DLtGeneral& pushedLast,
+                                      const T2DLtGeneral& toDevice, int pointsPerUnit) {
+    if (!pen || pen->IsNone())
+        return std::nullopt;
+    int shift = RoundShape::GetShift(*pen, pushedLast, toDevice), scale = 1;
+    if (shift == 0) {
+        if (!AreUnitsVisible(toDevice) || !IsMovedOntoUnits(*pen->GetLineStyle(), toDevice) ||
+            (pointsPerUnit == 1 && !FitsFineUnits(points.GetBBox())) ||
+            HasLevelSides(points, counts, toDevice))
+            return std::nullopt;
+        shift = FineLine::perUnit / 2;
+        scale = FineLine::perUnit / pointsPerUnit;
+    }
+    MovedFill fill{scale * pointsPerUnit, points};
+    for (CPoint& point : fill.points)
+        point = CPoint(scale * point.x + shift, scale * point.y + shift);
+    return fill;
 }
 
 std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, const CGDIPen* pen,

@@ -33,6 +33,16 @@ struct RoundShape {
 std::optional<FineLine> MakeFineLine(const CGDIPen&, const T2DArrayPoint&, const T2DLtGeneral& toDevice,
                                      int pointsPerUnit = 1);
 
+// A line of an odd width is moved onto whole units, and its fill with it, or that would stick out on one
+// side. Level sides stay where they are: the fill is crisp there, and ends beneath the line.
+struct MovedFill {
+    int           pointsPerUnit;
+    T2DArrayPoint points;
+};
+std::optional<MovedFill> MoveWithLine(const CGDIPen*, const T2DArrayPoint&, const CArray<int>& counts,
+                                      const T2DLtGeneral& pushedLast, const T2DLtGeneral& toDevice,
+                                      int pointsPerUnit);
+
 // A pen that draws the same in those units
 Kernel::CPtr<CGDIPen> InUnits(const CGDIPen&, const T2DLtGeneral& toUnits);
 

@@ -129,8 +129,13 @@ void CBitmapRC::DrawShape(const T2DArrayPoint& points, const CArray<int>& counts
     const bool penFirst = stroked && IsDrawFirstPen();
     if (penFirst)
         Stroke(points, counts, closed, pointsPerUnit);
-    if (filled && IsValidBrush())
-        Fill(points, counts, pointsPerUnit);
+    if (filled && IsValidBrush()) {
+        const auto moved = IsMeshApplied() || IsValidEdge()
+                               ? std::nullopt
+                               : MoveWithLine(CurrentPen(), points, counts, GetTopWorldTransform(),
+                                              GetCurrentTransform(), pointsPerUnit);
+        moved ? Fill(moved->points, counts, moved->pointsPerUnit) : Fill(points, counts, pointsPerUnit);
+    }
     if (stroked && !penFirst)
         Stroke(points, counts, closed, pointsPerUnit);
 }

@@ -500,6 +500,8 @@ private:
     void DrawTextShape(const TextRun&);
 
     template <class Drawing>
+    void DrawWithinPicture(const CBitmap*, const CRect&, Drawing);
+    template <class Drawing>
     void DrawResource(const IPictureResource*, const CRect&, Drawing);
 
     template <class Drawing>

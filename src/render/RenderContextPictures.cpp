@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace TovixGDI {
 namespace {
@@ -70,8 +71,22 @@ MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.
 
 // ---- Bitmaps
 
+// A warp that leaves pictures as they are only bends their outline. Where that leaves the picture is nothing.
+template <class Drawing>
+void CRenderContext::DrawWithinPicture(const CBitmap* picture, const CRect& rect, Drawing draw) {
+    std::optional<ClipAreaSession> ends;
+    if (picture && IsMeshApplied() && !BitmapDrawRequiresWarping()) {
+        const UnwarpedSession unwarped(*this);
+        ends.emplace(*this, T2DArrayPoint(rect, true));
+    }
+    draw();
+}
+
 void CRenderContext::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
-    DrawAsObject([&] { DoDrawBitmap(GetIfThere(bitmap, name, GetDevice()), rect, name); });
+    DrawAsObject([&] {
+        const CBitmap* const picture = GetIfThere(bitmap, name, GetDevice());
+        DrawWithinPicture(picture, rect, [&] { DoDrawBitmap(picture, rect, name); });
+    });
 }
 
 void CRenderContext::DrawBitmap(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,
@@ -88,7 +103,10 @@ void CRenderContext::DrawBitmap(const CBitmap* bitmap, COutlineGenerator* genera
 
 void CRenderContext::DrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect,
                                         const Kernel::CPtr<CMemoryBitmap>& mask, const CString& name) {
-    DrawAsObject([&] { DoDrawBitmapWithMask(GetIfThere(bitmap, name, GetDevice()), rect, mask, name); });
+    DrawAsObject([&] {
+        const CBitmap* const picture = GetIfThere(bitmap, name, GetDevice());
+        DrawWithinPicture(picture, rect, [&] { DoDrawBitmapWithMask(picture, rect, mask, name); });
+    });
 }
 
 void CRenderContext::DrawTiledFrame(const CBitmap* bitmap, const CRect& rect, const CString& name,
@@ -96,7 +114,7 @@ void CRenderContext::DrawTiledFrame(const CBitmap* bitmap, const CRect& rect, co
     DrawAsObject([&] {
         const CEdgeSession smooth(this); // frames keep their rim, whatever edge is pushed
         if (const CBitmap* const picture = GetIfThere(bitmap, name, GetDevice()))
-            DoDrawTiledFrame(picture, rect, name, frame);
+            DrawWithinPicture(picture, rect, [&] { DoDrawTiledFrame(picture, rect, name, frame); });
     });
 }
 
@@ -135,7 +153,7 @@ template <class Drawing>
 void CRenderContext::DrawResource(const IPictureResource* resource, const CRect& rect, Drawing drawing) {
     DrawAsObject([&] {
         if (const auto bitmap = GetPicture(resource))
-            drawing(bitmap.get(), GetName(resource));
+            DrawWithinPicture(bitmap.get(), rect, [&] { drawing(bitmap.get(), GetName(resource)); });
         else
             DrawPictureBox(rect, GetName(resource), true);
     });
@@ -165,7 +183,8 @@ void CRenderContext::DrawTiledFrameResource(const IPictureResource* resource, co
         const auto         bitmap = GetPicture(resource); // first: loading may find it under another name
         const CEdgeSession smooth(this);
         if (bitmap)
-            DoDrawTiledFrame(bitmap.get(), rect, GetName(resource), frame);
+            DrawWithinPicture(bitmap.get(), rect,
+                              [&] { DoDrawTiledFrame(bitmap.get(), rect, GetName(resource), frame); });
     });
 }
 

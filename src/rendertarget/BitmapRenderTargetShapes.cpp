@@ -193,7 +193,12 @@ void BitmapRenderTarget::DrawShape(const T2DArrayPoint& points, const CArray<int
     const bool penFirst = IsDrawFirstPen(pen);
     if (penFirst)
         Stroke(points, counts, closed, pen, pointsPerUnit);
-    FillPolygons(points, counts, brush, T2DLtScale(1. / pointsPerUnit) + GetCurrentTransform());
+    const bool mayMove = !HasDistortions() && brush && !brush->HasEdge() && CountsFit(points, counts);
+    const auto moved   = mayMove ? MoveWithLine(pen, points, counts, GetTopWorldTransform(),
+                                                GetCurrentTransform(), pointsPerUnit)
+                                 : std::nullopt;
+    FillPolygons(moved ? moved->points : points, counts, brush,
+                 T2DLtScale(1. / (moved ? moved->pointsPerUnit : pointsPerUnit)) + GetCurrentTransform());
     if (pen && !penFirst)
         Stroke(points, counts, closed, pen, pointsPerUnit);
 }

@@ -450,6 +450,62 @@ TEST(CoarseUnits, ThinCirclesAreCrispWhereUnitsArePixels) {
     }
 }
 
+// So each picture is its own mirror image, but for the rounding of curves.
+TEST(CoarseUnits, AThinLineLiesOnTheBorderOfWhatItSurrounds) {
+    constexpr int   side = 25;
+    constexpr CRect box(4, 4, 20, 20);
+    const CGDIPen   line(RGB(0, 0, 0), 1.);
+    const CGDIBrush red(RGB(255, 0, 0));
+    T2DPolyPolygon  diamond;
+    for (const CPoint corner : {CPoint(12, 4), CPoint(20, 12), CPoint(12, 20), CPoint(4, 12), CPoint(12, 4)})
+        diamond.points.push_back(corner);
+    diamond.counts = {5};
+
+    const std::function<void(CRenderContext&)> onContext[] = {
+        [&](CRenderContext& on) { on.Ellipse(box); },
+        [&](CRenderContext& on) { on.PolyPolygon(diamond); },
+    };
+    const std::function<void(IRenderTarget&)> onTarget[] = {
+        [&](IRenderTarget& on) { on.DrawEllipse(box, &red, &line, 0, 36000); },
+        [&](IRenderTarget& on) { on.DrawPolyPolygon(diamond.points, diamond.counts, true, &red, &line); },
+    };
+    for (size_t shape = 0; shape < std::size(onContext); ++shape) {
+        const auto draw = [&](CRenderContext& on) {
+            const CPenSession   pen(&on, line);
+            const CBrushSession brush(&on, red);
+            onContext[shape](on);
+        };
+        TovixMetaFileRC recorder;
+        draw(recorder);
+        const auto recorded = recorder.DetachMetaFile();
+
+        CBitmapRC drawn, played;
+        for (CBitmapRC* const context : {&drawn, &played}) {
+            context->Create({side, side}, CBitmapRC::Depth32);
+            context->Clear(0xFFFFFFFF);
+        }
+        draw(drawn);
+        recorded->Play(&played, recorded->GetBBox());
+        BitmapRenderTarget target;
+        target.Create({side, side}, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+        target.Clear(CRGBColour(0xFFFFFFFF));
+        onTarget[shape](target);
+
+        int road = 0;
+        for (const auto& bitmap : {drawn.DetachBitmap(), played.DetachBitmap(), target.Detach(nullptr)}) {
+            SCOPED_TRACE(FormatA("shape %d on road %d", int(shape), road++));
+            constexpr int rounding = 24;
+            for (int y = 0; y < side; ++y)
+                for (int x = 0; x < side; ++x) {
+                    const COLORREF one   = bitmap->GetColAtPixel(x, y),
+                                   other = bitmap->GetColAtPixel(side - 1 - x, side - 1 - y);
+                    ASSERT_NEAR(RedOf(one), RedOf(other), rounding) << x << ", " << y;
+                    ASSERT_NEAR(GreenOf(one), GreenOf(other), rounding) << x << ", " << y;
+                }
+        }
+    }
+}
+
 TEST(CoarseUnits, AlignedTextEndsWhereItShouldOnEveryRoad) {
     ExpectNoUnitsToShow<Between<Amounts>>(everyRoad, "amounts-");
 }

@@ -559,7 +559,7 @@ TEST(BothRoads, ASoftClipFadesEachObjectByItself) {
     EXPECT_LT(pages.OfTarget().Row(100)[4 * 40 + 2], 230); // red: 255 without what is covered
 }
 
-// It is cut to the bent shape, which reaches beyond the picture, and tinted all over.
+// It is cut to the bent shape. Where that reaches beyond the picture is nothing.
 TEST(BothRoads, ARecolouredPictureUnderAWarpThatLeavesItUnbent) {
     const auto photo = MakePhoto(100, 100, 24);
     const auto mesh  = MakePtr<CWarpMesh>();
@@ -567,18 +567,27 @@ TEST(BothRoads, ARecolouredPictureUnderAWarpThatLeavesItUnbent) {
     mesh->SetFromT2DEnvelopeStyle(0);
     mesh->SetWarpFill(false);
     const CGDIBrush red(RGB(200, 0, 0));
-    Pages({[&](CRenderContext& on) {
-               const CMeshSession  warped(&on, mesh.get());
-               const CBrushSession brush(&on, red);
-               on.SetRCFlag(RC_Flags::RecolourBitmaps, true);
-               on.DrawBitmap(photo.get(), box);
-           },
-           [&](IRenderTarget& on) {
-               on.PushDistortion(MakePtr<WarpMeshDistortion>(mesh.get()));
-               on.DrawBitmap(photo.get(), box, &red, nullptr, RenderTargetBitmapQuality::Nearest);
-               on.PopDistortion();
-           }})
-        .ExpectAlike("recoloured", 40, 1);
+    const auto      onContext = [&](CRenderContext& on) {
+        const CMeshSession  warped(&on, mesh.get());
+        const CBrushSession brush(&on, red);
+        on.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+        on.DrawBitmap(photo.get(), box);
+    };
+    const auto onTarget = [&](IRenderTarget& on) {
+        on.PushDistortion(MakePtr<WarpMeshDistortion>(mesh.get()));
+        on.DrawBitmap(photo.get(), box, &red, nullptr, RenderTargetBitmapQuality::Nearest);
+        on.PopDistortion();
+    };
+    const Pages pages({onContext, onTarget});
+    pages.ExpectAlike("recoloured", 40, 1);
+    const CRect place(box.left / unitsPerPixel, box.top / unitsPerPixel, box.right / unitsPerPixel,
+                      box.bottom / unitsPerPixel);
+    for (const View& view : {pages.OfContext(), pages.OfTarget()})
+        for (int y = 0; y < side; ++y)
+            for (int x = 0; x < side; ++x)
+                if (!place.PtInRect(CPoint(x, y))) {
+                    ASSERT_EQ(view.Row(y)[4 * x + 1], 255) << x << ", " << y;
+                }
 }
 
 TEST(BothRoads, APictureRecolouredByAGradientWithoutAShape) {

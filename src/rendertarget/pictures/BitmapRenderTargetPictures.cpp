@@ -1,6 +1,7 @@
 // Pictures in world and in device space, frames, and the box that stands for a missing picture
 
 #include "platform/base/Verify.h"
+#include "platform/geometry/Clip.h"
 #include "platform/pixels/PixelServices.h"
 #include "platform/pixels/PixelStore.h"
 #include "src/attributes/Brush.h"
@@ -257,10 +258,13 @@ bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* m
         return false;
     const T2DLtGeneral toDevice = PlacePicture({picture.width, picture.height}, world);
 
-    // What no distortion bends is cut to the bent shape.
+    // What no distortion bends is cut to the bent shape. Where that leaves the picture is nothing.
     T2DPolyPolygon shape;
-    if (HasDistortions())
+    if (HasDistortions()) {
         DistortPolyPolygon(shape = T2DPolyPolygon(world));
+        if (!T2DShapeMan::GpcPolygonClip(shape, T2DPolyPolygon(world), &shape))
+            return true;
+    }
     return RasterizePicture(
         picture, toDevice, world, brush, quality,
         levels.IsEmpty() ? nullptr : std::make_unique<SpanConvMask8>(levels, device.TopLeft()), shape);
