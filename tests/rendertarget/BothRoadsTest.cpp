@@ -303,6 +303,36 @@ TEST(BothRoads, AReducedPictureLiesWhereItBelongs) {
     }
 }
 
+// On its soft border the centres of pixels lie beyond the tile, where the next one would begin.
+TEST(BothRoads, APictureLaidOverAShapeDoesNotBeginAgainAtItsBorder) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(64, 64), 24);
+    picture->Clear(0xFFFFFF);
+    const CRect dark[] = {{32, 0, 64, 64}, {0, 32, 64, 64}};
+    for (const CRect& half : dark)
+        picture->Clear(0, &half);
+    constexpr CRect     rect(3070, 4070, 17'020, 15'020);
+    const CFillSolid    black(RGB(0, 0, 0));
+    CFillBitmap         fill;
+    CTransparencyBitmap transparency;
+    for (CFillBitmap* each : {&fill, static_cast<CFillBitmap*>(&transparency)}) {
+        each->SetBitmapForFill(picture);
+        each->SetDefaultControls(rect);
+    }
+    transparency.SetWhiteTransparent(true);
+    transparency.ConvertToGreyScale();
+    for (const CGDIBrush& brush : {CGDIBrush(&fill, nullptr), CGDIBrush(&black, &transparency)})
+        for (const bool reducing : {false, true}) {
+            const Pages pages(reducing ? Reducing(Filled(brush, rect)) : Filled(brush, rect));
+            for (const View& page : {pages.OfContext(), pages.OfTarget()}) {
+                for (int i = 45; i < 90; ++i) {
+                    EXPECT_EQ(page.Row(i)[4 * 30], 255) << i;
+                    EXPECT_EQ(page.Row(40)[4 * i], 255) << i;
+                }
+                EXPECT_LT(page.Row(100)[4 * 160], 5);
+            }
+        }
+}
+
 // Of each unscaled pixel of a turned page, so that nothing shows between a picture and what it touches
 TEST(BothRoads, ATurnedPictureCoversWhatABoxCovers) {
     const auto picture = MakePtr<CLtBitmap>(CSize(8, 8), 24);
