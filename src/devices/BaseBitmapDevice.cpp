@@ -201,8 +201,12 @@ FilterType CBaseBitmapDevice::GetFilterUnder(const T2DLtGeneral& transform) cons
     return tooWide ? FilterType::Box : own.filter;
 }
 
-FillDrawing CBaseBitmapDevice::DescribeTransparency(const T2DLtGeneral& transform) const {
-    return {.transform = transform, .smooth = own.smoothLevels, .filter = GetFilterUnder(transform)};
+FillDrawing CBaseBitmapDevice::DescribeTransparency(const T2DLtGeneral& transform,
+                                                    const CRect&        logicalBox) const {
+    return {.transform = transform,
+            .smooth    = own.smoothLevels,
+            .filter    = GetFilterUnder(transform),
+            .shape     = logicalBox};
 }
 
 FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const CRect& logicalBox) const {
@@ -216,7 +220,7 @@ FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const
             .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
             .smooth                 = state.smoothDraw,
             .filter                 = GetFilterUnder(transform),
-            .realBBox               = state.currentTransform.GetScale().ApplyToMaxRect(logicalBox)};
+            .shape                  = logicalBox};
 }
 
 bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transform, const CRect& logicalBox,
@@ -246,7 +250,7 @@ bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transf
     return true;
 }
 
-bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
+bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule, const CRect& logicalBox) const {
     BlendTarget& target   = content.target;
     rule.model            = GetModel();
     rule.mode             = GetBlendMode();
@@ -269,7 +273,8 @@ bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
 
     return rule.transparency != TransparencyKind::Map ||
            PrepareSource(content.transparency, *state.transparency,
-                         DescribeTransparency(state.currentTransform), SpanFormat::Opacity, content.area);
+                         DescribeTransparency(state.currentTransform, logicalBox), SpanFormat::Opacity,
+                         content.area);
 }
 
 } // namespace TovixGDI

@@ -117,7 +117,7 @@ protected:
     // These may still narrow the area, or empty it. False: something cannot be drawn.
     bool PreparePaper(Content&) const;
     bool PrepareFill(Content&, const T2DLtGeneral&, const CRect& logicalBox, BlendRule&);
-    bool PrepareBlender(Content&, BlendRule) const;
+    bool PrepareBlender(Content&, BlendRule, const CRect& logicalBox = {}) const;
 
     Kernel::CPtr<CBitmap> TakeTransparencyMask() { return std::move(own.transparencyMask); }
 
@@ -134,7 +134,7 @@ protected:
     DWORD                      GetPlainColour() const { return own.colour; }     // as a pixel
 
     FillDrawing DescribeFill(const T2DLtGeneral&, const CRect& logicalBox) const;
-    FillDrawing DescribeTransparency(const T2DLtGeneral&) const;
+    FillDrawing DescribeTransparency(const T2DLtGeneral&, const CRect& logicalBox) const;
     bool        SmoothsMasks() const { // that filter does so to pictures
         return own.smoothLevels || own.filter == FilterType::Lanczos3;
     }

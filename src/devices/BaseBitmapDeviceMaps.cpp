@@ -59,7 +59,8 @@ bool CBaseBitmapDevice::CreateFillMap(const T2DLtGeneral& toMap) {
 }
 
 bool CBaseBitmapDevice::CreateTransparencyMap(const T2DLtGeneral& toMap) {
-    return PaintMap(maps.transparency, state.transparency, DescribeTransparency(toMap), SpanFormat::Opacity);
+    return PaintMap(maps.transparency, state.transparency, DescribeTransparency(toMap, {}),
+                    SpanFormat::Opacity);
 }
 
 bool CBaseBitmapDevice::CreatePaperTextureMap(const T2DLtGeneral& toMap) {

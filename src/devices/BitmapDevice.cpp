@@ -175,7 +175,6 @@ bool CBitmapDevice::BlendColourEdge(const BrushEdge& edge) {
     drawing.transparencyAttributes = nullptr;
     drawing.smooth                 = false;
     drawing.filter                 = FilterType::Nearest;
-    drawing.realBBox               = colours.rect;
     return BlendPixels(colours.rect, picture.Prepare(drawing, GetSpanFormat(), colours.rect));
 }
 
@@ -193,13 +192,14 @@ bool CBitmapDevice::FillPolygons(const T2DArrayPoint& points, const CArray<int>&
     if (content.area.IsRectEmpty())
         return true;
 
-    const CRect box = mask || !IsPlainColour() ? points.GetBBox() : CRect();
+    const bool  plain = IsPlainColour() && GetTransparencyKind() != TransparencyKind::Map;
+    const CRect box   = mask || !plain ? points.GetBBox() : CRect();
     if (mask)
         content.mask = PlaceMask(*mask, state.currentTransform, box, content.area, SmoothsMasks());
 
     BlendRule rule;
     if (!PreparePaper(content) || !PrepareFill(content, state.currentTransform, box, rule) ||
-        !PrepareBlender(content, rule))
+        !PrepareBlender(content, rule, box))
         return false;
     shape.Finish();
     return true;
@@ -226,7 +226,7 @@ bool CBitmapDevice::BlendCovers(Plane covers, const T2DLtGeneral& fillTransform,
 
     BlendRule rule;
     if (!PreparePaper(content) || !PrepareFill(content, fillTransform, logicalBox, rule) ||
-        !PrepareBlender(content, rule))
+        !PrepareBlender(content, rule, logicalBox))
         return false;
     shape.Finish();
     return true;

@@ -30,14 +30,17 @@ constexpr int largestFastPicture = 8192; // pixels a side
 
 bool HasPixels(const CBitmap* bitmap) { return bitmap && bitmap->GetView().bits; }
 
-// The rectangle with its edges on whole pixels. Under a free turn, which leaves none upright, as far as scale
-// and translation go
+// The rectangle with its edges on whole pixels. Turned freely they have no pixels to lie on, and it stays as
+// it is: it meets what has the same corners.
 CRect SnapToPixels(const CRect& rect, const T2DLtGeneral& toDevice) {
     const T2DLtGeneral quarterTurn(0, 1, 0, -1, 0, 0);
     const bool turnedFreely = toDevice.IsRotateOrShear() && (toDevice + quarterTurn).IsRotateOrShear();
-    const T2DLtGeneral grid = turnedFreely ? toDevice.GetScale() + toDevice.GetTranslation() : toDevice;
-    const auto snapped      = [&](CPoint corner) { return grid.GetInverse().ApplyTo(grid.ApplyTo(corner)); };
-    return grid.HasInverse() ? CRect(snapped(rect.TopLeft()), snapped(rect.BottomRight())) : rect;
+    if (turnedFreely || !toDevice.HasInverse())
+        return rect;
+    const auto snapped = [&](CPoint corner) {
+        return toDevice.GetInverse().ApplyTo(toDevice.ApplyTo(corner));
+    };
+    return CRect(snapped(rect.TopLeft()), snapped(rect.BottomRight()));
 }
 
 // Such a brush gives a picture nothing but an even opacity.

@@ -104,8 +104,8 @@ bool CColourDevice::PickColour(BYTE cover, const CRect& logicalBox) {
 
     BYTE opacity = GetFlatOpacity();
     if (GetTransparencyKind() == TransparencyKind::Map) {
-        const auto levels = state.transparency->Prepare({.transform = state.currentTransform},
-                                                        SpanFormat::Opacity, GetPixel());
+        const auto levels = state.transparency->Prepare(
+            {.transform = state.currentTransform, .shape = logicalBox}, SpanFormat::Opacity, GetPixel());
         if (!levels)
             return !state.transparency->IsValid();
         levels->Generate(nullptr, &opacity, pickPoint.x, pickPoint.y, 1);

@@ -29,7 +29,7 @@ struct FillDrawing {
     std::optional<int>             shade;
     std::optional<bool>            smooth;
     std::optional<FilterType>      filter;
-    std::optional<CRect>           realBBox; // the box that the fill is laid out in
+    T2DDblRect shape; // the box of what is filled, in the fill's coordinates; empty: not known
 };
 
 // The adjustments in force for a drawing: the fill's own, under those imposed. Owns nothing.

@@ -92,7 +92,7 @@ FillDrawing DescribeFill(const CDevice& device, const CRect& rect, const CRect& 
             .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
             .smooth                 = device.GetSmoothDraw(),
             .filter                 = device.GetResampleFilter(),
-            .realBBox               = toPixels.GetScale().ApplyToMaxRect(shapeBox)};
+            .shape                  = shapeBox};
 }
 
 // With its transparency; null when they cannot be had
@@ -102,8 +102,9 @@ Kernel::CPtr<CBitmap> Paint(const CFill* fill, const CFill* transparency, const 
     const auto  colours = IsPainted(fill) ? fill->Prepare(drawing, format, area) : MakeBlankSource();
     const auto  opacities =
         IsPainted(transparency)
-             ? transparency->Prepare({.transform = drawing.transform, .filter = drawing.filter},
-                                     SpanFormat::Opacity, area)
+             ? transparency->Prepare(
+                   {.transform = drawing.transform, .filter = drawing.filter, .shape = drawing.shape},
+                   SpanFormat::Opacity, area)
              : nullptr;
     const auto map = CreateSpanMap(format, size, true);
     if (!map || !colours || (IsPainted(transparency) && !opacities))

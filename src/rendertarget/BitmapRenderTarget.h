@@ -233,8 +233,10 @@ protected:
     // For colours under the current transform. The area is the renderer's GetFillBBox, as a rule.
     FillSpanRequest GetFillRequest(const CRect& area) const;
 
-    SpanPaint MakePaint(const CGDIBrush&, const CRect& area) const; // its fill and its transparency
-    void AddTransparency(SpanPaint&, const CFill* transparency, const CRect& area, bool smooth = false) const;
+    // Its fill and its transparency, over a shape of that box
+    SpanPaint MakePaint(const CGDIBrush&, const CRect& area, const T2DDblRect& shape = {}) const;
+    void      AddTransparency(SpanPaint&, const CFill* transparency, const CRect& area,
+                              const T2DDblRect& shape = {}, bool smooth = false) const;
     void AddBlendTexture(SpanPaint&, const T2DLtGeneral& toPixels, const CRect& area) const; // comes last
     bool HasBlendTexture() const { return InBlendTexture(); }
 

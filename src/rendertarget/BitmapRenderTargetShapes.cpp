@@ -33,6 +33,11 @@ std::optional<double> GetReach(const CGDIPen* pen) {
     return style.GetReach();
 }
 
+bool HasPicture(const CGDIBrush& brush) {
+    const auto isPicture = [](const CFill* fill) { return fill && fill->GetFillType() == Fill::Bitmap; };
+    return isPicture(brush.GetFill()) || isPicture(brush.GetTransparency());
+}
+
 template <class Curve, class Points>
 void Expand(const Curve& curve, Points& out, double flatness, double width, const CRect* limit) {
     constexpr double finest = 0.001;
@@ -69,22 +74,24 @@ FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
             ofSpot ? nullptr : ForSurface(GetColourTransform(), inks), drawMode};
 }
 
-SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area) const {
-    const FillSpanRequest request = GetFillRequest(area);
-    const CFill* const    fill    = brush.GetFill();
-    const CColour* const  colour  = fill->IsSolid() ? fill->GetLastColour() : nullptr;
+SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area,
+                                        const T2DDblRect& shape) const {
+    FillSpanRequest      request = GetFillRequest(area);
+    const CFill* const   fill    = brush.GetFill();
+    const CColour* const colour  = fill->IsSolid() ? fill->GetLastColour() : nullptr;
+    request.shape                = shape;
     if (colour && drawMode && !drawMode->CanDrawColour(*colour))
         return {};
 
     SpanPaint paint =
         colour ? SpanPaint(GetSpanColour(*colour, request.format, request.colourTransform, request.drawMode))
                : SpanPaint(CreateFillSpanConverter(fill, request));
-    AddTransparency(paint, brush.GetTransparency(), area);
+    AddTransparency(paint, brush.GetTransparency(), area, shape);
     return paint;
 }
 
 void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transparency, const CRect& area,
-                                         bool smooth) const {
+                                         const T2DDblRect& shape, bool smooth) const {
     if (!transparency || transparency->IsNone() || paint.IsEmpty())
         return;
     if (const auto* const flat = dynamic_cast<const CTransparencyFlat*>(transparency))
@@ -94,6 +101,7 @@ void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transpar
     request.colourTransform = nullptr; // for levels are no colours
     request.drawMode        = nullptr;
     request.smooth          = smooth;
+    request.shape           = shape;
     paint.AddOpacity(CreateFillSpanConverter(transparency, request));
 }
 
@@ -108,6 +116,7 @@ void BitmapRenderTarget::FillPolygons(const T2DArrayPoint& points, const CArray<
         return;
     RenderTargetRasterizer& renderer = ResetRenderer(brush->GetBlendMode());
     BrushEdge               edge(brush->GetEdge());
+    T2DDblRect              box;
     if (edge.EatsIn()) // or specks of the outline stay beside the ink
         renderer.GetRasterizer().SetThreshold(edge.GetThreshold());
     else if (edge)
@@ -117,15 +126,19 @@ void BitmapRenderTarget::FillPolygons(const T2DArrayPoint& points, const CArray<
         DistortPolyPolygon(bent);
         edge.Follow(bent.points, bent.counts);
         renderer.GetRasterizer().Add(bent, toDevice);
+        box = bent.GetBBox();
     } else {
         edge.Follow(points, counts);
         const CPoint* ring = points.data();
         for (const int count : counts)
             renderer.GetRasterizer().Add(std::exchange(ring, ring + count), count, toDevice);
+        if (HasPicture(*brush))
+            box = points.GetBBox();
     }
 
     if (const CRect area = renderer.GetFillBBox(); !area.IsRectEmpty()) {
-        SpanPaint paint = MakePaint(*brush, area);
+        const T2DLtGeneral toFill = toDevice + GetCurrentInverseTransform();
+        SpanPaint          paint  = MakePaint(*brush, area, box.IsEmpty() ? box : toFill.ApplyToDRect(box));
         AddInnerBrushEdgeSpanConverter(paint, edge, area);
         AddBlendTexture(paint, GetViewTransform(), area);
         renderer.Render(paint);

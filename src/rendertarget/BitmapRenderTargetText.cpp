@@ -128,7 +128,7 @@ bool BitmapRenderTarget::FillSmallText(const TextRun& run, const CGDIBrush& brus
         return false;
     RenderTargetRasterizer& renderer = ResetRenderer(brush.GetBlendMode());
     if (const CRect area = Intersection(text->covers.rect, effectiveClipRect); !area.IsRectEmpty()) {
-        SpanPaint paint = MakePaint(brush, area);
+        SpanPaint paint = MakePaint(brush, area, text->box);
         AddBlendTexture(paint, GetViewTransform(), area);
         renderer.RenderCovers(paint, text->covers);
     }

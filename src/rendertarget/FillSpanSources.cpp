@@ -20,7 +20,8 @@ std::unique_ptr<SpanSource> CreateOwnSpanSource(const CFill& fill, const FillSpa
     const bool throughRgb = request.format == SpanFormat::Cmyk && fill.IsTransparency();
     auto       source     = fill.Prepare({.transform       = request.transform,
                                           .colourTransform = request.colourTransform,
-                                          .drawMode        = request.drawMode},
+                                          .drawMode        = request.drawMode,
+                                          .shape           = request.shape},
                                throughRgb ? SpanFormat::Rgba : request.format, request.area);
     if (source && throughRgb)
         return MakeInkSource(std::move(source), request.colourTransform);

@@ -22,6 +22,7 @@ struct FillSpanRequest {
     const CDrawMode*           drawMode        = nullptr;
     bool                       fromGrey        = false; // of a picture: black ink alone is made of it
     bool                       smooth          = false; // a picture of levels that is enlarged
+    T2DDblRect                 shape;                   // as in FillDrawing
 };
 
 // Of a fill of any kind. Null: it cannot be drawn.

@@ -303,6 +303,78 @@ TEST(BothRoads, AReducedPictureLiesWhereItBelongs) {
     }
 }
 
+// On its soft border the centres of pixels lie beyond the tile, where the next one would begin.
+TEST(BothRoads, APictureLaidOverAShapeDoesNotBeginAgainAtItsBorder) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(64, 64), 24);
+    picture->Clear(0xFFFFFF);
+    const CRect dark[] = {{32, 0, 64, 64}, {0, 32, 64, 64}};
+    for (const CRect& half : dark)
+        picture->Clear(0, &half);
+    constexpr CRect     rect(3070, 4070, 17'020, 15'020);
+    const CFillSolid    black(RGB(0, 0, 0));
+    CFillBitmap         fill;
+    CTransparencyBitmap transparency;
+    for (CFillBitmap* each : {&fill, static_cast<CFillBitmap*>(&transparency)}) {
+        each->SetBitmapForFill(picture);
+        each->SetDefaultControls(rect);
+    }
+    transparency.SetWhiteTransparent(true);
+    transparency.ConvertToGreyScale();
+    for (const CGDIBrush& brush : {CGDIBrush(&fill, nullptr), CGDIBrush(&black, &transparency)})
+        for (const bool reducing : {false, true}) {
+            const Pages pages(reducing ? Reducing(Filled(brush, rect)) : Filled(brush, rect));
+            for (const View& page : {pages.OfContext(), pages.OfTarget()}) {
+                for (int i = 45; i < 90; ++i) {
+                    EXPECT_EQ(page.Row(i)[4 * 30], 255) << i;
+                    EXPECT_EQ(page.Row(40)[4 * i], 255) << i;
+                }
+                EXPECT_LT(page.Row(100)[4 * 160], 5);
+            }
+        }
+}
+
+// Of each unscaled pixel of a turned page, so that nothing shows between a picture and what it touches
+TEST(BothRoads, ATurnedPictureCoversWhatABoxCovers) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    picture->Clear(0);
+    constexpr CRect    rect(6035, 5060, 13'048, 12'035);
+    const T2DLtGeneral turns[] = {T2DLtRotate(500), T2DLtRotate(4500), T2DLtGeneral(1, 0.2, 0, 0, 1, 0)};
+    for (const T2DLtGeneral& turn : turns)
+        for (const bool fast : {false, true}) {
+            const auto show = [&](auto onContext, auto onTarget) {
+                return Pages({[&](CRenderContext& on) {
+                                  on.SetAllowFastBitmapBlend(fast);
+                                  const CTransformSession turned(&on, turn);
+                                  const CBrushSession     black(&on, CGDIBrush(RGB(0, 0, 0)));
+                                  onContext(on);
+                              },
+                              [&](IRenderTarget& on) {
+                                  on.PushWorldTransform(turn);
+                                  onTarget(on);
+                                  on.PopWorldTransform();
+                              }});
+            };
+            const CGDIBrush black(RGB(0, 0, 0));
+            const Pages     asBox     = show([&](CRenderContext& on) { on.Rectangle(rect); },
+                                     [&](IRenderTarget& on) { on.DrawRectangle(rect, &black, nullptr); });
+            const Pages     asPicture = show([&](CRenderContext& on) { on.DrawBitmap(picture.get(), rect); },
+                                         [&](IRenderTarget& on) {
+                                             on.DrawBitmap(picture.get(), rect, nullptr, nullptr,
+                                                               RenderTargetBitmapQuality::Bilinear);
+                                         });
+            int             onContext = 0, onTarget = 0; // the farthest levels
+            for (int y = 0; y < side; ++y)
+                for (int x = 0; x < 4 * side; x += 4) {
+                    onContext = std::max(
+                        onContext, std::abs(asBox.OfContext().Row(y)[x] - asPicture.OfContext().Row(y)[x]));
+                    onTarget = std::max(
+                        onTarget, std::abs(asBox.OfTarget().Row(y)[x] - asPicture.OfTarget().Row(y)[x]));
+                }
+            EXPECT_LE(onContext, 3) << turn.m12 << fast;
+            EXPECT_LE(onTarget, 3) << turn.m12 << fast;
+        }
+}
+
 TEST(BothRoads, PaperShowsOnceInALineThatIsPainted) {
     const auto    half = MakePtr<CFillSolid>(RGB(128, 128, 128));
     const CGDIPen pen(CFillSolid::GetStockBlack(), nullptr, MakeSwellingLine(3000).get());

@@ -17,6 +17,8 @@
 #include "src/fills/pictures/ReColourBitmapHelper.h"
 #include "src/pixelops/TransparencyAttributes.h"
 
+#include <cmath>
+
 namespace TovixGDI {
 
 namespace {
@@ -133,6 +135,22 @@ bool CFillBitmap::HasDefaultControls(const CRect& rect) const {
     return tiling && OneTileOver(rect) == std::array{centre, radius1, radius2};
 }
 
+// Its soft pixels on the border may have their centres beyond the tile, and so may a side that was rounded to
+// whole units.
+bool CFillBitmap::HoldsInOneTile(const T2DDblRect& shape, const T2DLtGeneral& toPixels) const {
+    T2DLtGeneral fromTile; // which reaches from -1 to 1
+    fromTile.Set({0, 0}, {1, 0}, {0, 1}, centre, radius1, radius2);
+    if (!tiling || shape.IsEmpty() || !fromTile.HasInverse() || !toPixels.HasInverse())
+        return false;
+    const T2DLtGeneral toTile    = fromTile.GetInverse();
+    const T2DLtGeneral fromPixel = toPixels.GetInverse() + toTile;
+    const double       pixels    = HasDefaultControls(shape.Round()) ? 1 : 0.5;
+    const double       across    = 1 + pixels * std::hypot(fromPixel.m11, fromPixel.m12);
+    const double       down      = 1 + pixels * std::hypot(fromPixel.m21, fromPixel.m22);
+    const T2DDblRect   inTile    = toTile.ApplyToDRect(shape);
+    return inTile.left >= -across && inTile.right <= across && inTile.top >= -down && inTile.bottom <= down;
+}
+
 void CFillBitmap::SetControls(const T2DArrayPoint& controls) {
     if (controls.size() == 3)
         SetControlsForTiling(controls[0], controls[1], controls[2]);
@@ -179,7 +197,7 @@ CFillBitmapHelper CFillBitmap::MakeHelper(const FillDrawing& drawing) const {
     helper.centre    = centre;
     helper.radius1   = radius1;
     helper.radius2   = radius2;
-    helper.mirrored  = mirrored;
+    helper.mirrored  = mirrored || HoldsInOneTile(drawing.shape, drawing.transform);
     helper.rectangle = rectangle;
     helper.part      = part;
     helper.whole     = whole;

@@ -50,6 +50,7 @@ public:
     T2DDblRect          GetNonTilingRect() const { return rectangle; }
     const CFrameParams& GetFrameParams() const { return frame; }
     bool                HasDefaultControls(const CRect&) const;
+    bool                HoldsInOneTile(const T2DDblRect& shape, const T2DLtGeneral& toPixels) const;
     bool                ShowsPlainlyOver(const CRect&) const; // the picture once, upright and unadjusted
     bool                ShowsInks() const;                    // those of its picture, which nothing recolours
 

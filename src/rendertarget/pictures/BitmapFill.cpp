@@ -40,10 +40,11 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
     T2DLtGeneral     toPicture   = toPixels.GetInverse();
     const bool       reduced     = fill.IsTiling() ? ReduceTile(picture, toPicture, longestStep)
                                                    : ReduceWhatShows(picture, toPicture, request.area);
+    const bool mirrored = fill.WantInvertedTiling() || fill.HoldsInOneTile(request.shape, request.transform);
     return CreateBitmapFillSpanConverter(picture,
-                                         !fill.IsTiling()            ? BitmapFillExtendMode::Clone
-                                         : fill.WantInvertedTiling() ? BitmapFillExtendMode::Reflect
-                                                                     : BitmapFillExtendMode::Repeat,
+                                         !fill.IsTiling() ? BitmapFillExtendMode::Clone
+                                         : mirrored       ? BitmapFillExtendMode::Reflect
+                                                          : BitmapFillExtendMode::Repeat,
                                          reduced || (request.smooth && !fill.IsTiling())
                                              ? RenderTargetBitmapQuality::Bilinear
                                              : RenderTargetBitmapQuality::Nearest,

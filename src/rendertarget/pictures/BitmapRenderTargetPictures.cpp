@@ -351,8 +351,10 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
         colours = ThroughDrawMode(std::move(colours), sampling.format, request);
     }
 
+    CRect box = HasDistortions() ? shape.GetBBox() : world;
+    box.NormalizeRect();
     SpanPaint paint(std::move(colours));
-    AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area,
+    AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area, box,
                     quality != RenderTargetBitmapQuality::Nearest);
     AddInnerBrushEdgeSpanConverter(paint, edge, request.area);
     paint.AddOpacity(std::move(mask));
