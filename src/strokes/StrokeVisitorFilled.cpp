@@ -243,7 +243,7 @@ void CStrokeVisitor_Filled::AddJoin_Round(const Join& join, const CVertex& centr
         const double  share = double(step) / steps;
         const CVertex rim   = step == steps
                                   ? to
-                                  : MakeVertex(Moved(join.point, GetWholeOffset(radius, first + sweep * share)),
+                                  : MakeVertex(Moved(join.point, GetOffset(radius, first + sweep * share)),
                                                Between(from.u, to.u, share), from.v, join.t);
         if (PlaceOf(rim) != PlaceOf(last))
             AddJoin_Bevel(centre, std::exchange(last, rim), rim);
