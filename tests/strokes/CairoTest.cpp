@@ -323,6 +323,27 @@ TEST(VectorStroke, BendsItsShapesAlongThePath) {
     }
 }
 
+TEST(VectorStroke, BendsAlikeHoweverManyPointsAShapeHas) {
+    const auto draw = [](int pieces) {
+        T2DDblCurve barb; // across the first leg
+        barb.StartCurve({0.2, 0});
+        for (int i = 1; i <= pieces; ++i)
+            barb.AddLine({0.2, double(i) / pieces});
+        for (int i = pieces; i >= 0; --i)
+            barb.AddLine({0.25, double(i) / pieces});
+        T2DPolyDblCurve shape;
+        shape.Add(barb);
+        CStrokeVectorDesc description;
+        description.Add({shape, nullptr, nullptr});
+        const auto brush = MakePtr<CStroke_Brush>();
+        brush->SetVectorDesc(description);
+        return Draw({.path = MakePath({{40, 150}, {120, 50}, {200, 150}}), .line = MakeStroke(brush, 60)});
+    };
+    const Difference difference = Compare(draw(40), draw(2));
+    EXPECT_GT(difference.painted, 400);
+    EXPECT_LT(difference.most, 10);
+}
+
 TEST(Strokes, KeepTheirToneWhenTheyAreShownSmall) {
     CStrokeVectorDesc barbs; // each a fortieth of the brush's height thick
     for (double x = 0.05; x < 0.95; x += 0.05) {
