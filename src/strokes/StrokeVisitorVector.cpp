@@ -156,7 +156,7 @@ bool CStrokeVisitor_Vector::FindContainingPolygon(Strip& strip, const T2DDblPoin
             return false;
         strip.index += forward ? 1 : -1;
 
-        // Out of one and into the next is one point, unless one of them was folded.
+        // Out of one and into the next is one point, unless one of them was folded or they overlap.
         for (const CPolygon* crossed : {&polygon, strip.polygons[strip.index]})
             if (T2DDblPoint at; previous && DetermineIntersection(*previous, point, *crossed,
                                                                   forward == (crossed == &polygon), at))
