@@ -158,7 +158,7 @@ void T2DLineExpander::AddCorner(T2DDblPoint before, T2DDblPoint corner, T2DDblPo
     // Of the turn; the offset lines meet 1 / cos(turn / 2) offsets from the corner.
     const double sin = in.x * on.y - in.y * on.x, cos = in.x * on.x + in.y * on.y;
     const bool   inner = sin * offset < 0;
-    const bool   meet  = inner ? std::abs(offset * sin) <= shorter * (1 + cos)
+    const bool   meet  = inner ? cos > 0.9 || std::abs(offset * sin) <= shorter * (1 + cos)
                                : cos > 1 - 1e-9 || (join == Mitred && miterLimit * miterLimit * (1 + cos) >= 2);
     if (meet && 1 + cos > 1e-9) {
         aside((in.x + on.x) / (1 + cos), (in.y + on.y) / (1 + cos));
