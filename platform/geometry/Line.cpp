@@ -121,6 +121,24 @@ void GetTilesBySize(std::vector<CRect>* tiles, const CRect& area, int width, int
 
 } // namespace T2DGeometry
 
+namespace {
+
+// Whole units turn the short pieces of a fine curve this way and that, and an offset makes much of it.
+void DropFinePieces(T2DArrayDblPoint& points, double longest) {
+    if (points.size() < 3)
+        return;
+    size_t kept = 1;
+    for (size_t i = 1; i + 1 < points.size(); ++i) {
+        const T2DVector in(points[kept - 1], points[i]), out(points[i], points[i + 1]);
+        if (in.Mod() >= longest || in.x * out.x + in.y * out.y < 0.99 * in.Mod() * out.Mod())
+            points[kept++] = points[i];
+    }
+    points[kept++] = points.back();
+    points.resize(kept);
+}
+
+} // namespace
+
 void T2DLineExpander::GenerateOffsetPolyline(const T2DArrayDblPoint& line, bool closed, double offset,
                                              T2DArrayDblPoint* out) const {
     T2DArrayDblPoint points = line;
@@ -128,21 +146,73 @@ void T2DLineExpander::GenerateOffsetPolyline(const T2DArrayDblPoint& line, bool 
     points.Clean(1, 0);
     if (closed && points.size() > 1 && points.front() == points.back())
         points.pop_back();
+    DropFinePieces(points, std::abs(offset) / 25);
 
     out->clear();
     const size_t count = points.size();
     if (count < 2 || !std::isfinite(offset))
         return;
-    if (closed) {
-        for (size_t i = 0; i < count; ++i)
+    std::vector<size_t> firsts; // of each vertex; its points end where the next one's begin
+    for (size_t i = 0; i < count; ++i) {
+        firsts.push_back(out->size());
+        if (closed || (i > 0 && i + 1 < count))
             AddCorner(points[(i + count - 1) % count], points[i], points[(i + 1) % count], offset, *out);
-        out->push_back(out->front());
-        return;
+        else
+            out->push_back(i == 0 ? T2DLine(points[0], points[1]).Parallel(offset).a
+                                  : T2DLine(points[i - 1], points[i]).Parallel(offset).b);
     }
-    out->push_back(T2DLine(points[0], points[1]).Parallel(offset).a);
-    for (size_t i = 1; i + 1 < count; ++i)
-        AddCorner(points[i - 1], points[i], points[i + 1], offset, *out);
-    out->push_back(T2DLine(points[count - 2], points[count - 1]).Parallel(offset).b);
+    firsts.push_back(out->size());
+    DropBackwards(points, firsts, closed, *out);
+    if (closed)
+        out->push_back(out->front());
+}
+
+// Round a loop that is tighter than the offset the line would run backwards, from cusp to cusp. It goes
+// straight on instead, from where it begins to hook in. In a bend of less than half a turn, what runs
+// backwards lies in a loop of its own.
+void T2DLineExpander::DropBackwards(const T2DArrayDblPoint& path, const std::vector<size_t>& firsts,
+                                    bool closed, T2DArrayDblPoint& moved) {
+    constexpr double hooked = 0.5; // shorter than it was
+
+    const size_t count = path.size(), segments = closed ? count : count - 1;
+    const auto   start = [&](size_t i) { return moved[firsts[i + 1] - 1]; };
+    const auto   end   = [&](size_t i) { return moved[firsts[(i + 1) % count]]; };
+    const auto   along = [&](size_t i) { return T2DVector(path[i], path[(i + 1) % count]); };
+    const auto   dot   = [](const T2DVector& a, const T2DVector& b) { return a.x * b.x + a.y * b.y; };
+
+    std::vector<double> stretch; // below 0 it runs backwards
+    for (size_t i = 0; i < segments; ++i)
+        stretch.push_back(dot(along(i), {start(i), end(i)}) / dot(along(i), along(i)));
+    const size_t origin =
+        std::ranges::find_if(stretch, [](double s) { return s >= hooked; }) - stretch.begin();
+    if (origin == segments || std::ranges::none_of(stretch, [](double s) { return s < 0; }))
+        return;
+
+    std::vector<bool> dropped(count);
+    const size_t      first = closed ? origin : 0;
+    const auto        at    = [&](size_t i) { return (first + i) % segments; };
+    for (size_t from = 0, to; from < segments; from = to + 1) {
+        for (to = from; to < segments && stretch[at(to)] < hooked;)
+            ++to;
+        bool   runsBack = false;
+        double turn     = 0;
+        for (size_t i = from; i < to; ++i) {
+            runsBack |= stretch[at(i)] < 0;
+            if (i > from) {
+                const T2DVector in = along(at(i - 1)), out = along(at(i));
+                turn += std::atan2(in.x * out.y - in.y * out.x, dot(in, out));
+            }
+        }
+        for (size_t i = from; i < to && runsBack && std::abs(turn) > std::numbers::pi; ++i)
+            dropped[at(i)] = true;
+    }
+
+    size_t kept = 0;
+    for (size_t i = 0; i < count; ++i)
+        if (!(dropped[i] && dropped[(i + count - 1) % count]))
+            for (size_t point = firsts[i]; point < firsts[i + 1]; ++point)
+                moved[kept++] = moved[point];
+    moved.resize(kept);
 }
 
 void T2DLineExpander::AddCorner(T2DDblPoint before, T2DDblPoint corner, T2DDblPoint after, double offset,
@@ -158,7 +228,7 @@ void T2DLineExpander::AddCorner(T2DDblPoint before, T2DDblPoint corner, T2DDblPo
     // Of the turn; the offset lines meet 1 / cos(turn / 2) offsets from the corner.
     const double sin = in.x * on.y - in.y * on.x, cos = in.x * on.x + in.y * on.y;
     const bool   inner = sin * offset < 0;
-    const bool   meet  = inner ? std::abs(offset * sin) <= shorter * (1 + cos)
+    const bool   meet  = inner ? cos > 0.9 || std::abs(offset * sin) <= shorter * (1 + cos)
                                : cos > 1 - 1e-9 || (join == Mitred && miterLimit * miterLimit * (1 + cos) >= 2);
     if (meet && 1 + cos > 1e-9) {
         aside((in.x + on.x) / (1 + cos), (in.y + on.y) / (1 + cos));

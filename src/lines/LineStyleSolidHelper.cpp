@@ -84,9 +84,13 @@ Iterator SkipTightEnd(Iterator start, Iterator end, double aside) {
         const Step   unitAfter = after / after.Length();
         const double turn      = unit.Cross(unitAfter) * aside;
         if (turn > 0) {
-            const double back = turn / (1 + unit.Dot(unitAfter)); // from the corner to where the edges cross
-            const Step   crossing = unit.Inward() * aside - unit * back;
-            const double least    = back > std::min(room, roomBefore) ? std::abs(aside) / 4 : 0;
+            // From the corner to where the edges cross. Without room for that they turn about the corner,
+            // which takes them back by half the line at most.
+            const double back    = turn / (1 + unit.Dot(unitAfter));
+            const bool   hasRoom = back <= std::min(room, roomBefore);
+            const Step   crossing =
+                unit.Inward() * aside - unit * (hasRoom ? back : std::min(back, std::abs(aside)));
+            const double least = hasRoom ? 0 : std::abs(aside) / 4;
             if (ahead.Dot(Step::Between(*start, *corner) + crossing) <= least) {
                 start = corner;
                 ahead = unitAfter;

@@ -79,6 +79,25 @@ int GetScatter(const CLineStyleStroke& style, double growth) {
                            std::abs(style.GetWidth())));
 }
 
+// Where a hand halts on a tablet its points tremble round one place, and the brush would be turned about
+// there. Beside a corner, nothing so close counts.
+void DropTremble(T2DArrayPoint& path, double halfWidth) {
+    T2DArrayPoint kept(path.data(), 1);
+    for (size_t i = 1; i + 1 < path.size(); ++i) {
+        const CPoint corner = kept.back();
+        if (T2DDblPoint(corner).Distance(path[i]) <= halfWidth / 32) {
+            const T2DVector in(kept.size() > 1 ? kept.rbegin()[1] : corner, corner), out(corner, path[i]);
+            if (!(in.x * out.x + in.y * out.y > 0.9 * in.Mod() * out.Mod()))
+                continue;
+        }
+        kept.push_back(path[i]);
+    }
+    kept.push_back(path.back());
+    kept.Clean();
+    if (kept.size() > 1) // a dot keeps its points
+        path = std::move(kept);
+}
+
 // Curves come in more pieces than a brush can show, and each costs it two polygons. Bends go that move
 // neither the path nor the brush's outer edge by more than the tolerance.
 void DropSlightBends(T2DArrayPoint& path, double halfWidth, double tolerance) {
@@ -214,8 +233,10 @@ void CLineStyleStroke::Generate(const CPoint* points, int count, bool closed, CL
     T2DArrayPoint         path     = GetDrawnPath(points, count, closed);
     if (path.size() < 2 || !renderer.GetRasterTransform().HasInverse())
         return;
-    if (!GetSpray(*this)) // a spray's dabs must stay in their places at every zoom
+    if (!GetSpray(*this)) { // a spray's dabs must stay in their places at every zoom
+        DropTremble(path, GetEffectiveWidth() / 2);
         DropSlightBends(path, GetEffectiveWidth() / 2, std::abs(resolution) / 4);
+    }
     const std::unique_ptr<CStrokeVisitor> visited = Visit(renderer, path, closed, resolution);
     const auto                            standIn = PushStandInPen(renderer);
 

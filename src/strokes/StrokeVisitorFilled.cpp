@@ -18,13 +18,27 @@ constexpr double epsilon = CLineStyle::epsilon;
 struct CStrokeVisitor_Filled::Join {
     T2DDblPoint point;
     T2DDblSize  inNormal, outNormal, miter;
-    double      t, tex, inLength;
-    bool        opensBelow; // the gap is on the lower side
-    bool        toStart;    // from the end of a closed stroke
+    double      t, tex, inLength, outLength;
+    bool        opensBelow;       // the gap is on the lower side
+    bool        toStart;          // from the end of a closed stroke
+    bool        overlaps = false; // the closed side has no room for a common corner
 
     double GetMiterLength() const {
         return std::hypot(miter.cx - inNormal.cx, miter.cy - inNormal.cy);
     } // along the path
+
+    // What a common corner cuts off one segment has to lie beside the other.
+    bool LeavesGap() const {
+        const double halfWidth = inNormal.Length(), cosine = GetCosine(inNormal, outNormal);
+        const double least    = halfWidth * std::sqrt(std::max(1 - cosine * cosine, 0.0)),
+                     most     = GetMiterLength();
+        const auto gapeBeside = [&](double cut, double other) {
+            return std::max(least, Between(least, most, std::min(cut / most, 1.0))) - other;
+        };
+        return std::max(gapeBeside(inLength, outLength), gapeBeside(outLength, inLength)) > halfWidth / 8;
+    }
+
+    T2DDblSize GetClosedSide(T2DDblSize normal) const { return overlaps ? normal : miter; }
 };
 
 // Every vertex is made here, so the box holds them all.
@@ -135,9 +149,10 @@ void CStrokeVisitor_Filled::AddPoint(const T2DDblPoint& centre, const T2DDblSize
 void CStrokeVisitor_Filled::AddJoin(const CLineStyle::JoinStyle& style, const T2DDblSize& inNormal,
                                     const T2DDblPoint& point, const T2DDblSize& outNormal,
                                     const T2DDblSize& miter, const double& t, const double& tex,
-                                    const double&, const double& inLength, const double&,
+                                    const double&, const double& inLength, const double& outLength,
                                     const double& cross) {
-    const Join   join{point, inNormal, outNormal, miter, t, tex, inLength, cross < 0, IsClosed() && t == 1};
+    Join         join{point, inNormal, outNormal, miter,     t,
+              tex,   inLength, outLength, cross < 0, IsClosed() && t == 1};
     const double cosine = GetCosine(inNormal, outNormal);
 
     // The miter of a line that turns straight back has no direction, and comes as nothing.
@@ -147,22 +162,35 @@ void CStrokeVisitor_Filled::AddJoin(const CLineStyle::JoinStyle& style, const T2
     if (!HasOpenPair() || (!reversal && miter.SqrLength() <= epsilon))
         return;
 
+    const bool slight = cosine > slightBendCosine;
+    join.overlaps     = reversal || (!slight && join.LeavesGap());
+
     const bool cut = style == CLineStyle::Join_Rounded || style == CLineStyle::Join_Beveled;
-    if (reversal || (cut && cosine <= slightBendCosine))
+    if (reversal || (cut && !slight))
         AddJoin_BevelRound(join, reversal || style == CLineStyle::Join_Rounded, reversal);
     else
         AddJoin_Miter(join);
 }
 
 void CStrokeVisitor_Filled::AddJoin_Miter(const Join& join) {
-    const CrossSection corner = MakeCrossSection(join.point, join.miter, join.t, join.tex);
-    ClosePair(corner);
-    GoOn(corner, join);
+    CrossSection corner = MakeCrossSection(join.point, join.miter, join.t, join.tex);
+    CVertex&     closed = join.opensBelow ? corner.upper : corner.lower;
+    const auto   turnTo = [&](T2DDblSize normal) {
+        if (join.overlaps)
+            closed =
+                MakeVertex(Moved(join.point, normal, join.opensBelow ? 1 : -1), join.tex, closed.v, join.t);
+        return corner;
+    };
+    ClosePair(turnTo(join.inNormal));
+    GoOn(turnTo(join.outNormal), join);
 }
 
-// The open side takes some texture and opacity from both segments to cover its gap.
+// The open side takes some texture and opacity from both segments to cover its gap, but never all that one
+// has.
 void CStrokeVisitor_Filled::AddJoin_BevelRound(const Join& join, bool round, bool reversal) {
-    const double reach  = reversal ? 0 : join.GetMiterLength();
+    const double room = std::min(join.inLength, join.outLength) / 2;
+    // A hair of it lets shapes find their way round the end of a line that turns straight back.
+    const double reach  = reversal ? room / 500 : std::min(join.GetMiterLength(), room);
     const auto   spread = [&](double change, double length) {
         return reach > 0 ? reach * change / (length + reach) : 0;
     };
@@ -175,8 +203,7 @@ void CStrokeVisitor_Filled::AddJoin_BevelRound(const Join& join, bool round, boo
                             join.t + way * spreadT);
     };
     const auto onClosedSide = [&](T2DDblSize normal) {
-        return MakeVertex(Moved(join.point, reversal ? normal : join.miter, -side), join.tex, 1 - openV,
-                          join.t);
+        return MakeVertex(Moved(join.point, join.GetClosedSide(normal), -side), join.tex, 1 - openV, join.t);
     };
     const CVertex centre = MakeVertex(join.point, join.tex, 0.5, join.t);
     const CVertex from = onOpenSide(join.inNormal, -1), to = onOpenSide(join.outNormal, 1);
@@ -243,7 +270,7 @@ void CStrokeVisitor_Filled::AddJoin_Round(const Join& join, const CVertex& centr
         const double  share = double(step) / steps;
         const CVertex rim   = step == steps
                                   ? to
-                                  : MakeVertex(Moved(join.point, GetWholeOffset(radius, first + sweep * share)),
+                                  : MakeVertex(Moved(join.point, GetOffset(radius, first + sweep * share)),
                                                Between(from.u, to.u, share), from.v, join.t);
         if (PlaceOf(rim) != PlaceOf(last))
             AddJoin_Bevel(centre, std::exchange(last, rim), rim);

@@ -156,7 +156,7 @@ bool CStrokeVisitor_Vector::FindContainingPolygon(Strip& strip, const T2DDblPoin
             return false;
         strip.index += forward ? 1 : -1;
 
-        // Out of one and into the next is one point, unless one of them was folded.
+        // Out of one and into the next is one point, unless one of them was folded or they overlap.
         for (const CPolygon* crossed : {&polygon, strip.polygons[strip.index]})
             if (T2DDblPoint at; previous && DetermineIntersection(*previous, point, *crossed,
                                                                   forward == (crossed == &polygon), at))
@@ -175,25 +175,38 @@ bool CStrokeVisitor_Vector::DetermineIntersection(const T2DDblPoint& a, const T2
     return LinesIntersect(a, b, edge.a, edge.b, out, true, true, CLineStyle::epsilon);
 }
 
-// Through the triangle of the polygon that holds the point best: one on a border may miss both by a hair.
+// A piece is spanned between the cross-sections at its ends: cut into triangles it would have a kink where
+// one of them is slanted.
 void CStrokeVisitor_Vector::AddPoint(const T2DDblPoint& point, const CPolygon& polygon) const {
-    double                     deepest = -0.01;
-    std::optional<T2DDblPoint> mapped;
-    for (int last = 2; last < polygon.n; ++last) {
-        const CVertex &   a = polygon.v[0], &b = polygon.v[last - 1], &c = polygon.v[last];
-        const T2DDblPoint ua = TexturePlaceOf(a), ub = TexturePlaceOf(b), uc = TexturePlaceOf(c);
-        const double      area = T2DWinding::Cross(ua, ub, uc);
-        if (area == 0)
-            continue;
-        const double ofB = T2DWinding::Cross(ua, point, uc) / area,
-                     ofC = T2DWinding::Cross(ua, ub, point) / area, ofA = 1 - ofB - ofC;
-        if (const double depth = std::min({ofA, ofB, ofC}); depth > deepest) {
-            deepest = depth;
-            mapped  = {ofA * a.x + ofB * b.x + ofC * c.x, ofA * a.y + ofB * b.y + ofC * c.y};
-        }
-    }
-    if (mapped)
-        points.push_back(mapped->Round());
+    if (polygon.n == 4)
+        AddPointOfPiece(point, polygon);
+    else
+        AddPointOfTriangle(point, polygon);
+}
+
+void CStrokeVisitor_Vector::AddPointOfPiece(const T2DDblPoint& point, const CPolygon& polygon) const {
+    const auto cross = [&](const CVertex& a, const CVertex& b) {
+        const double share = std::clamp((point.y - a.v) / (b.v - a.v), 0.0, 1.0);
+        return std::pair(Between(a.u, b.u, share), PointBetween(PlaceOf(a), PlaceOf(b), share));
+    };
+    const auto [fromU, from] = cross(polygon.v[0], polygon.v[1]);
+    const auto [toU, to]     = cross(polygon.v[3], polygon.v[2]);
+    const double share       = toU > fromU ? std::clamp((point.x - fromU) / (toU - fromU), 0.0, 1.0) : 0;
+    points.push_back(PointBetween(from, to, share).Round());
+}
+
+// One on a border may miss it by a hair.
+void CStrokeVisitor_Vector::AddPointOfTriangle(const T2DDblPoint& point, const CPolygon& polygon) const {
+    const CVertex &   a = polygon.v[0], &b = polygon.v[1], &c = polygon.v[2];
+    const T2DDblPoint ua = TexturePlaceOf(a), ub = TexturePlaceOf(b), uc = TexturePlaceOf(c);
+    const double      area = T2DWinding::Cross(ua, ub, uc);
+    if (area == 0)
+        return;
+    const double ofB = T2DWinding::Cross(ua, point, uc) / area, ofC = T2DWinding::Cross(ua, ub, point) / area,
+                 ofA = 1 - ofB - ofC;
+    if (std::min({ofA, ofB, ofC}) > -0.01)
+        points.push_back(
+            T2DDblPoint(ofA * a.x + ofB * b.x + ofC * c.x, ofA * a.y + ofB * b.y + ofC * c.y).Round());
 }
 
 } // namespace TovixGDI

@@ -33,6 +33,8 @@ protected:
 
 private:
     void AddCurve(const T2DArrayDblPoint&, Strip (&strips)[2]) const;
+    void AddPointOfPiece(const T2DDblPoint&, const Texture::CPolygon&) const;
+    void AddPointOfTriangle(const T2DDblPoint&, const Texture::CPolygon&) const;
 
     mutable T2DArrayPoint points;        // of the shape that is being bent
     mutable int64_t       stepsLeft = 0; // a shape from a file can cross every polygon again and again

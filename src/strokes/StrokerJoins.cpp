@@ -87,7 +87,7 @@ CStroker::Blocks MakeFan(const Corner& corner, T2DDblPoint miter, bool round) {
         const double share  = double(step) / steps;
         CVertex      vertex = corner.end;
         if (round && step > 0 && step < steps) {
-            const T2DDblSize offset = GetWholeOffset(in.Mod(), in.AntiClockwiseAngle() + sweep * share);
+            const T2DDblSize offset = GetOffset(in.Mod(), in.AntiClockwiseAngle() + sweep * share);
             MoveTo(vertex, {centre.x + offset.cx, centre.y + offset.cy});
         } else {
             MoveTo(vertex, step == steps ? PlaceOf(corner.start)

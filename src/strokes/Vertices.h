@@ -59,10 +59,14 @@ inline T2DDblSize GetNormal(T2DDblPoint a, T2DDblPoint b, double length) {
     return {(b.y - a.y) * scale, (a.x - b.x) * scale};
 }
 
-// For an arc whose radius is so many tolerances
+// For an arc whose radius is so many tolerances; it keeps to an eighth of one.
 inline int GetFanSteps(double radius, double sweep) {
     constexpr int mostSteps = 200;
-    return std::clamp(ToInt(std::ceil(std::sqrt(radius * std::abs(sweep) / std::numbers::pi))), 1, mostSteps);
+    return std::clamp(ToInt(std::ceil(std::sqrt(radius) * std::abs(sweep))), 1, mostSteps);
+}
+
+inline T2DDblSize GetOffset(double radius, double angle) {
+    return {radius * std::cos(angle), radius * std::sin(angle)};
 }
 
 inline T2DDblSize GetWholeOffset(double radius, double angle) {

@@ -420,6 +420,27 @@ TEST(Stroker, APathThatMovesInwardsFurtherThanThereIsRoomIsGone) {
     }
 }
 
+// However many pieces its curve has come in
+TEST(Stroker, APathBesideATighterLoopNeverTurnsBack) {
+    T2DCurve loop;
+    loop.StartCurve({0, 50'000});
+    loop.AddCubic({85'000, 0}, {-28'000, 0}, {57'000, 50'000});
+    CLineStyleSolid line(600);
+    for (const double tolerance : {1., 30., 120.})
+        for (const double offset : {6500, 8500, 11'300}) {
+            T2DArrayPoint path;
+            loop.ExpandAdaptive(&path, tolerance);
+            line.SetOffset(offset);
+            const T2DArrayPoint moved = line.ApplyOffset(path, false);
+            ASSERT_GT(moved.size(), 4u);
+            for (size_t i = 2; i < moved.size(); ++i) {
+                const T2DVector in(moved[i - 2], moved[i - 1]), out(moved[i - 1], moved[i]);
+                EXPECT_GE(in.x * out.x + in.y * out.y, -0.5 * in.Mod() * out.Mod())
+                    << tolerance << ' ' << offset << ' ' << i;
+            }
+        }
+}
+
 TEST(Stroker, ALineRoundAStarIsThereAtEveryDistance) {
     for (const int points : {4, 5, 8, 24}) {
         T2DArrayPoint star;

@@ -1240,6 +1240,21 @@ TEST(SmallPages, ObjectsOfAChainAreDrawnWithTheirOwnBrushAndPen) {
         Trial(way, page).Expect("berries", way.name);
 }
 
+void DrawLinesBesideATightLoop(CRenderContext& page) {
+    const auto line   = MakeLine("", 17'000);
+    const auto offset = [&](double distance, int top) {
+        T2DCurve loop;
+        loop.StartCurve({50'000, top + 50'000});
+        loop.AddCubic({170'000, top - 30'000}, {30'000, top - 30'000}, {150'000, top + 50'000});
+        line->SetOffset(distance);
+        const CPenSession pen(&page, CFillSolid::GetStockBlack(), line.get());
+        page.PolyLine(loop);
+    };
+    line->SetMultiStyle(CLineStyle::Multi_ThickOuter);
+    offset(7'000, 20'000);
+    offset(11'500, 110'000);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -1255,6 +1270,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"emf", [](CRenderContext& page) { DrawClipped(page, 0); }},
                          {"ps", DrawWarpInFineUnits},
                          {"pdf", DrawWarpedInks},
+                         {"own", DrawLinesBesideATightLoop},
+                         {"pdf", DrawLinesBesideATightLoop},
                          {"tree-ps", DrawUnbentPicture},
                          {"screen", DrawUnbentPictureInASlope},
                          {"target", DrawRingWithAnEdge},

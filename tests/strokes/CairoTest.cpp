@@ -223,8 +223,21 @@ TEST(Brushes, FullOnesCoverWhatTheSolidLineCovers) {
     box.AddClose();
     oval.AppendEllipse(CRect(40 * unit, 50 * unit, 180 * unit, 110 * unit), -1);
     oval.AddClose();
+
+    // Steps a quarter of the stroke's width high, a tenth and less, as where a hand halts on a tablet
+    const T2DArrayPoint steps = MakePath({{40.3, 60.2},
+                                          {90.3, 60.2},
+                                          {90.3, 64.2},
+                                          {140.1, 64.2},
+                                          {140.2, 65.8},
+                                          {190.2, 65.8},
+                                          {190.2, 65.9},
+                                          {190.1, 65.7},
+                                          {190.3, 65.8},
+                                          {215.2, 65.8}});
+
     for (const CPtr<CStroke_Brush>& brush : {MakeBrush(full), vector})
-        for (const T2DArrayPoint& path : {MakeZigzag(), box, oval})
+        for (const T2DArrayPoint& path : {MakeZigzag(), box, oval, steps})
             for (const double width : {16.0, 2.5, 0.6})
                 for (const auto join :
                      {CLineStyle::Join_Direct, CLineStyle::Join_Rounded, CLineStyle::Join_Beveled}) {
@@ -233,6 +246,8 @@ TEST(Brushes, FullOnesCoverWhatTheSolidLineCovers) {
                     for (const CPtr<CLineStyle>& style :
                          std::initializer_list<CPtr<CLineStyle>>{line, stroke})
                         style->SetJoinStyle(join);
+                    if (path == steps && join != CLineStyle::Join_Rounded) // the solid line has thorns there
+                        continue;
                     const TovixPixels::View solid = Draw({.path = path, .line = line});
                     for (const bool target : {false, true}) {
                         const TovixPixels::View ours =
@@ -321,6 +336,27 @@ TEST(VectorStroke, BendsItsShapesAlongThePath) {
         EXPECT_EQ(InkAt(ours, 85, 25), 255);
         EXPECT_EQ(InkAt(ours, 30, 140), 255);
     }
+}
+
+TEST(VectorStroke, BendsAlikeHoweverManyPointsAShapeHas) {
+    const auto draw = [](int pieces) {
+        T2DDblCurve barb; // across the first leg
+        barb.StartCurve({0.2, 0});
+        for (int i = 1; i <= pieces; ++i)
+            barb.AddLine({0.2, double(i) / pieces});
+        for (int i = pieces; i >= 0; --i)
+            barb.AddLine({0.25, double(i) / pieces});
+        T2DPolyDblCurve shape;
+        shape.Add(barb);
+        CStrokeVectorDesc description;
+        description.Add({shape, nullptr, nullptr});
+        const auto brush = MakePtr<CStroke_Brush>();
+        brush->SetVectorDesc(description);
+        return Draw({.path = MakePath({{40, 150}, {120, 50}, {200, 150}}), .line = MakeStroke(brush, 60)});
+    };
+    const Difference difference = Compare(draw(40), draw(2));
+    EXPECT_GT(difference.painted, 400);
+    EXPECT_LT(difference.most, 10);
 }
 
 TEST(Strokes, KeepTheirToneWhenTheyAreShownSmall) {

@@ -134,15 +134,23 @@ TEST(FilledVisitor, JoinsCorners) {
     EXPECT_EQ(count(CLineStyle::Join_Direct, 2, {100, 100}), 0u);
     EXPECT_EQ(count(CLineStyle::Join_Direct, 1, {100, 100}), 1u);
     EXPECT_EQ(count(CLineStyle::Join_Beveled, 4, {100, -100}), 1u);
-    EXPECT_EQ(count(CLineStyle::Join_Rounded, 4, {100, 100}), 3u);
+    EXPECT_EQ(count(CLineStyle::Join_Rounded, 4, {100, 100}), 5u);
     EXPECT_EQ(count(CLineStyle::Join_Rounded, 4, {200, 2}), 0u) << "too slight";
-    EXPECT_EQ(count(CLineStyle::Join_Direct, 4, {0, 0}), 4u) << "straight back";
+    EXPECT_EQ(count(CLineStyle::Join_Direct, 4, {0, 0}), 10u) << "straight back";
+
+    // Round to an eighth of a pixel
+    style->SetJoinStyle(CLineStyle::Join_Rounded);
+    for (const CPolygon& piece : Tile(*style, Points({{0, 0}, {100, 0}, {100, 100}})))
+        if (piece.n == 3) {
+            const T2DDblPoint rim((piece.v[1].x + piece.v[2].x) / 2, (piece.v[1].y + piece.v[2].y) / 2);
+            EXPECT_NEAR(rim.Distance({100, 0}), 10, 0.126);
+        }
 
     // A short piece between two corners folds on its inner side.
     style->SetJoinStyle(CLineStyle::Join_Direct, 4);
-    const CPolygon folded = Tile(*style, Points({{0, 0}, {100, 0}, {100, 8}, {0, 8}}))[3];
+    const CPolygon folded = Tile(*style, Points({{0, 0}, {100, 0}, {100, 9}, {0, 9}}))[3];
     ASSERT_EQ(folded.n, 3);
-    EXPECT_THAT(Corners(folded)[0], ElementsAre(96, 4, testing::FloatEq(0.5), testing::FloatEq(0.3f)));
+    EXPECT_THAT(Corners(folded)[0], ElementsAre(95.5, 4.5, testing::FloatEq(0.5), testing::FloatEq(0.275f)));
 
     // No blots: the opacity at a corner is that of its place, wherever in the texture that is.
     const auto sliced        = MakeBrush(MakeInk());
@@ -253,7 +261,7 @@ TEST(Stroker, KeepsItsHalvesApartAndClosesCorners) {
     for (const auto& [join, limit, triangles] : {std::tuple(CLineStyle::Join_Direct, 4, 0u),
                                                  {CLineStyle::Join_Direct, 1, 3 + 2},
                                                  {CLineStyle::Join_Beveled, 4, 3 + 2},
-                                                 {CLineStyle::Join_Rounded, 4, 3 * 3 + 4}}) {
+                                                 {CLineStyle::Join_Rounded, 4, 3 * 7 + 8}}) {
         both.Stroke(square.data(), 5, 16000, true, join, limit, nullptr);
         EXPECT_EQ(both.GetOuterPolygons().size(), 4 + triangles);
         EXPECT_EQ(both.GetBBox(), T2DDblRect(-8000, 48000, -8000, 48000));
