@@ -73,7 +73,8 @@ SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& are
     const FillSpanRequest request = GetFillRequest(area);
     const CFill* const    fill    = brush.GetFill();
     const CColour* const  colour  = fill->IsSolid() ? fill->GetLastColour() : nullptr;
-    if (colour && drawMode && !drawMode->CanDrawColour(*colour))
+    if (colour && drawMode &&
+        !(drawsText ? drawMode->CanDrawText(*colour) : drawMode->CanDrawColour(*colour)))
         return {};
 
     SpanPaint paint =
