@@ -95,7 +95,7 @@ bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi)
     context.SetObjectCounts(GetObjectCounts());
     const T2DLtGeneral toRaster(raster.GetWhole(), onDevice);
     context.SetViewTransform(GetViewTransform() + toRaster);
-    context.SetThinLinesOf(*this, toRaster);
+    context.SetPartOf(*this, toRaster);
     return true;
 }
 
