@@ -183,6 +183,7 @@ public:
     size_t                     GetMostPlates() const override;
     std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const override;
     void                       WarnOfSpot(const CColour*) const override;
+    void                       WarnOfManySpots(const CColour*) const override;
     bool                       DrawPicture(const PlatedPicture&, const CRect&, const T2DLtGeneral&) override;
 
     void CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&, const T2DLtGeneral&) override;

@@ -35,7 +35,7 @@ constexpr std::string_view blendModes[CPDFDevice::c_blendModeCount] = {
 constexpr std::u16string_view reservedNames[] = {u"Cyan", u"Magenta", u"Yellow", u"Black", u"All", u"None"};
 
 constexpr size_t   mostDashes     = 8;
-constexpr unsigned manyDashesText = 453, lostSpotText = 454;
+constexpr unsigned manyDashesText = 453, lostSpotText = 454, manySpotsText = 539;
 constexpr double   clipFlatness = 10, dashFlatness = 20;
 constexpr double   mostOwnDashes = 20'000; // of one shape
 
@@ -194,6 +194,10 @@ void CPDFDevice::CheckPaintWarnings(const CGDIBrush* inside, const CGDIPen* outl
 
 void CPDFDevice::WarnOfSpot(const CColour* colour) const {
     OutputWarning(Format(LoadLocalisedString(lostSpotText), colour->GetName()));
+}
+
+void CPDFDevice::WarnOfManySpots(const CColour* colour) const {
+    OutputWarning(Format(LoadLocalisedString(manySpotsText), colour->GetName(), GetMostPlates()));
 }
 
 // ---- Colours

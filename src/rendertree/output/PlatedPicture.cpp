@@ -275,7 +275,7 @@ bool PlatePasses::Draw(const Pass& draw, bool oneInLight) const {
     Spots spots = process.TakeSpots();
     if (device && spots.size() > room) {
         for (const Spot& spot : spots)
-            device->WarnOfSpot(spot.get());
+            room == most&& most > 0 ? device->WarnOfManySpots(spot.get()) : device->WarnOfSpot(spot.get());
         if (room > 0 && !draw(mode, nullptr))
             return false;
         spots.clear();

@@ -44,6 +44,7 @@ public:
     virtual size_t                     GetMostPlates() const                    = 0; // in one picture
     virtual std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const = 0;
     virtual void                       WarnOfSpot(const CColour*) const         = 0; // that is lost
+    virtual void                       WarnOfManySpots(const CColour*) const    = 0; // among which it is lost
 
     // The transform leads from the rectangle to device space.
     virtual bool DrawPicture(const PlatedPicture&, const CRect&, const T2DLtGeneral&) = 0;
