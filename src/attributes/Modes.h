@@ -45,6 +45,7 @@ enum : DWORD {
     NullBrush        = 0x20,
     VectorText       = 0x40,
     Flattening       = 0x100,
+    Text             = 0x200, // its letters are being drawn, and their lines
     NullEdge         = 0x4000,
     RecolourBitmaps  = 0x8000, // by the fill of the brush
     IgnoreBlendModes = 0x20000

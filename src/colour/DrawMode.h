@@ -41,6 +41,7 @@ public:
         return true;
     }
     virtual bool CanDrawColour(const CColour&) const { return true; }
+    virtual bool CanDrawText(const CColour& colour) const { return CanDrawColour(colour); }
 
     // Change the channels in place. They are those of the colour, or of a pixel when that is null, and have
     // been recoloured and shaded already.

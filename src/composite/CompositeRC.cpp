@@ -185,6 +185,7 @@ bool CCompositeRC::NeedVectorText(const CString& text, const CWordArray* glyphs)
 
 void CCompositeRC::PreProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
                                      const CDWordArray* advances, const CRect& rect, bool ansi) {
+    const TextSession letters(*this);
     if (MaySetText())
         GetCompositeDevice()->CheckFontWarnings(CurrentFont());
     CCoverageRC::PreProcessTextOut(origin, text, glyphs, advances, rect, ansi);

@@ -90,11 +90,12 @@ bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi)
         return false;
     }
     context.SetModesFrom(*this);
+    context.SetRCFlag(RC_Flags::Text, false);        // the page has more than the text that is being drawn
     context.SetResampleFilter(FilterType::Triangle); // pictures are often finer than this one
     context.SetObjectCounts(GetObjectCounts());
     const T2DLtGeneral toRaster(raster.GetWhole(), onDevice);
     context.SetViewTransform(GetViewTransform() + toRaster);
-    context.SetThinLinesOf(*this, toRaster);
+    context.SetPartOf(*this, toRaster);
     return true;
 }
 
@@ -180,6 +181,13 @@ public:
     }
 
     bool DrawObject() const override { return Base::DrawObject() && hiddenDepth == 0; }
+
+protected:
+    void PreProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
+                           const CDWordArray* advances, const CRect& rect, bool ansi) override {
+        const TextSession letters(*this);
+        Base::PreProcessTextOut(origin, text, glyphs, advances, rect, ansi);
+    }
 
 private:
     const CCompositeRC& output;
@@ -363,7 +371,7 @@ auto CCompositeRC::GetGround() const -> Ground {
 // In inks, wherever the page and the present paint are so
 PlatePasses CCompositeRC::PlanPasses() {
     return {needsPlates ? GetCompositeDevice()->GetPlateDevice() : nullptr, IsCMYK() && PaintsInInks(),
-            CurrentDrawMode()};
+            CurrentDrawMode(), GetCompositeDevice()->GetOverprint()};
 }
 
 // Without a bitmap: nothing has been made.

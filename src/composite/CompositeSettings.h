@@ -21,7 +21,7 @@ struct PDFImageSettings {
 struct CompositeSettings : RenderTreeDeviceSettings {
     std::array<PDFImageSettings, 3> images; // colour, grey, mono
 
-    bool retainSpotColour = false; // spot colours reach the device by name
+    bool retainSpotColour = false; // in PDF they have plates of their own, and else become process inks
     int  pdfVersion       = 2;
 
     bool operator==(const CompositeSettings&) const = default;

@@ -226,8 +226,12 @@ FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const
 bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transform, const CRect& logicalBox,
                                     BlendRule& rule) {
     const CColour* const solid = state.fill && state.fill->IsSolid() ? state.fill->GetLastColour() : nullptr;
-    if (solid && state.drawMode && !state.drawMode->CanDrawColour(state.reColour ? *state.reColour : *solid))
-        content.area.SetRectEmpty();
+    if (solid && state.drawMode) {
+        const CColour& drawn = state.reColour ? *state.reColour : *solid;
+        if (!(state.flags & RC_Flags::Text ? state.drawMode->CanDrawText(drawn)
+                                           : state.drawMode->CanDrawColour(drawn)))
+            content.area.SetRectEmpty();
+    }
     rule.solid = own.plainColour;
     if (rule.solid) {
         rule.colour = own.colour;

@@ -281,7 +281,8 @@ void CBitmapRC::SetRasterDpi(int dpi) {
         bitmap->SetResolution(GetRasterDpi(), GetRasterDpi());
 }
 
-void CBitmapRC::SetThinLinesOf(const CRenderContext& output, const T2DLtGeneral& toPixels) {
+void CBitmapRC::SetPartOf(const CRenderContext& output, const T2DLtGeneral& toPixels) {
+    keepsPixels  = output.GetBitmapSmoothing() == RC_BitmapSmoothing::None;
     thinnestLine = toPixels.ApplyTo(output.GetThinnestLine());
     dashUnit     = toPixels.ApplyTo(output.GetDashUnit());
     CloseInkPictureLog();

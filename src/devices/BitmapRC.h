@@ -93,9 +93,9 @@ public:
 
     RC_BitmapSmoothing SetBitmapSmoothing(RC_BitmapSmoothing) override;
 
-    // Thin lines of played metafiles are a pixel wide; as on the output, where the bitmap is a part of a page
-    // for one.
-    void   SetThinLinesOf(const CRenderContext& output, const T2DLtGeneral& toPixels);
+    // For a part of a page: thin lines of played metafiles are as on the output, and not a pixel wide. So are
+    // coarse pictures: they keep their pixels, unless it is to smooth them.
+    void   SetPartOf(const CRenderContext& output, const T2DLtGeneral& toPixels);
     void   CloseInkPictureLog() { inkPictures.Close(); } // the output has its own
     double GetThinnestLine() const override { return thinnestLine; }
     double GetDashUnit() const override { return dashUnit; }
@@ -215,7 +215,8 @@ private:
     InkPictureLog         inkPictures;
     bool                  needsDevice  = true;
     double                thinnestLine = 1, dashUnit = 1;
-    FilterType            filter = FilterType::Nearest;
+    FilterType            filter      = FilterType::Nearest;
+    bool                  keepsPixels = false; // of coarse pictures, however smooth the device draws
 
     Kernel::CPtr<CBitmap> background;
     CRect                 backgroundRect;

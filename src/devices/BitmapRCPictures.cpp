@@ -52,6 +52,13 @@ bool LeavesPicturesAlone(const CGDIBrush& brush) {
            (transparency.IsNone() || transparency.IsKindOf(CTransparencyFlat::GetThisClass()));
 }
 
+bool ShowsSquares(const CSize& pixels, const CRect& rect, const T2DLtGeneral& toDevice) {
+    constexpr double coarse = 2; // device pixels, from which on squares can be seen
+    const T2DLtScale scale  = toDevice.GetScale();
+    return std::abs(rect.Width() * scale.GetX()) >= coarse * pixels.cx &&
+           std::abs(rect.Height() * scale.GetY()) >= coarse * pixels.cy;
+}
+
 } // namespace
 
 bool CBitmapRC::ShowsPictureBoxes() const {
@@ -156,10 +163,13 @@ void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, 
     CBitmapDevice&     device = *GetBitmapDevice();
     const CGDIBrush&   brush  = *CurrentBrush();
     const PaintSession paint(device, &fill, brush.GetTransparency(), CurrentEdge());
-    const AtScopeEnd   forgetMap([&] {
+    const AtScopeEnd   restore([&, smooth = device.GetSmoothDraw()] {
         device.SetFillBitmap(nullptr);
         device.SetSkipFillCreate(false);
-    });
+        device.SetSmoothDraw(smooth);
+      });
+    if (keepsPixels && ShowsSquares(fill.GetBitmapForFill()->Size(), rect, GetCurrentTransform()))
+        device.SetSmoothDraw(false);
 
     if (GetRCFlag(RC_Flags::RecolourBitmaps) && !brush.IsNone()) {
         const CDrawMode* const mode = device.GetDrawMode();

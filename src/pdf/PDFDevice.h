@@ -47,7 +47,7 @@ void PdfErrorHandler(PDF_s*, int type, const char* message);
 // Close throws. An error in drawing abandons no more than the page, which then lacks what was to follow. The
 // render context's HadError and the visitor's IsAborting tell; who wants to keep the older file leaves
 // without Close.
-class CPDFDevice : public CCompositeDevice, public IPlateDevice {
+class CPDFDevice : public CCompositeDevice, public IPlateDevice, public IOverprint {
 public:
     explicit CPDFDevice(const PDFSettings*);               // with a document of its own
     CPDFDevice(const CRect& page, PDF_s* host, bool cmyk); // on the host's, which must outlive it
@@ -178,9 +178,12 @@ public:
     // What is drawn as a picture keeps its spot colours in files of inks, and elsewhere where one of them
     // lies on nothing but paper. An output warning names those that are lost.
     IPlateDevice*              GetPlateDevice() override { return IsRetainSpotColours() ? this : nullptr; }
+    const IOverprint*          GetOverprint() const override;
+    int                        GetInksBeneath(const CColour&, bool text) const override;
     size_t                     GetMostPlates() const override;
     std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const override;
     void                       WarnOfSpot(const CColour*) const override;
+    void                       WarnOfManySpots(const CColour*) const override;
     bool                       DrawPicture(const PlatedPicture&, const CRect&, const T2DLtGeneral&) override;
 
     void CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&, const T2DLtGeneral&) override;
@@ -308,6 +311,7 @@ private:
 
     bool IsSupportedBlendMode(int) const;
     bool IsSupportedExtendedFill(const CFill&) const;
+    bool MayOverprint(bool text) const;
     bool WantOverprint(const CColour*, bool text) const;
     bool WantFill(bool closed) const;
 

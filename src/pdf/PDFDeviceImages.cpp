@@ -29,9 +29,21 @@ constexpr unsigned coarseText = 457, failureText = 458;
 // Pictures have the process inks, also where a spot colour is black.
 class PlateMode : public CDrawModeSepSpot {
 public:
-    using CDrawModeSepSpot::CDrawModeSepSpot;
+    PlateMode(const CColour& spot, const IOverprint& overprint)
+        : CDrawModeSepSpot(spot), overprint(overprint) {}
 
     bool IsBlackSpot() const override { return false; }
+
+    using CDrawModeSepSpot::CanDrawColour;
+    bool CanDrawColour(const CColour& colour) const override { return CanDraw(colour, false); }
+    bool CanDrawText(const CColour& colour) const override { return CanDraw(colour, true); }
+
+private:
+    bool CanDraw(const CColour& colour, bool text) const {
+        return IsPlateOf(colour) || !(overprint.GetInksBeneath(colour, text) & IOverprint::Spots);
+    }
+
+    const IOverprint& overprint;
 };
 
 // A part of its pixels
@@ -256,7 +268,7 @@ void CPDFDevice::StartPaint(Fill::BlendMode own) {
 size_t CPDFDevice::GetMostPlates() const { return document ? document->GetMostPlates() : 0; }
 
 std::unique_ptr<CDrawMode> CPDFDevice::MakePlateMode(const CColour& spot) const {
-    return std::make_unique<PlateMode>(spot);
+    return std::make_unique<PlateMode>(spot, *this);
 }
 
 std::vector<TovixPDF::Plate> CPDFDevice::ToPlates(const PlatedPicture& picture) {

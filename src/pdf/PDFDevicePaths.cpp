@@ -35,7 +35,7 @@ constexpr std::string_view blendModes[CPDFDevice::c_blendModeCount] = {
 constexpr std::u16string_view reservedNames[] = {u"Cyan", u"Magenta", u"Yellow", u"Black", u"All", u"None"};
 
 constexpr size_t   mostDashes     = 8;
-constexpr unsigned manyDashesText = 453, lostSpotText = 454;
+constexpr unsigned manyDashesText = 453, lostSpotText = 454, manySpotsText = 539;
 constexpr double   clipFlatness = 10, dashFlatness = 20;
 constexpr double   mostOwnDashes = 20'000; // of one shape
 
@@ -196,6 +196,10 @@ void CPDFDevice::WarnOfSpot(const CColour* colour) const {
     OutputWarning(Format(LoadLocalisedString(lostSpotText), colour->GetName()));
 }
 
+void CPDFDevice::WarnOfManySpots(const CColour* colour) const {
+    OutputWarning(Format(LoadLocalisedString(manySpotsText), colour->GetName(), GetMostPlates()));
+}
+
 // ---- Colours
 
 void CPDFDevice::SetBrushAndPen(const CGDIBrush* inside, const CGDIPen* outline) {
@@ -206,9 +210,32 @@ void CPDFDevice::SetBrushAndPen(const CGDIBrush* inside, const CGDIPen* outline)
 void CPDFDevice::SetBrush(const CGDIBrush* inside) { brush = inside ? inside : CGDIBrush::GetNull(); }
 void CPDFDevice::SetPen(const CGDIPen* outline) { pen = outline ? outline : CGDIPen::GetNull(); }
 
-bool CPDFDevice::WantOverprint(const CColour* colour, bool text) const {
+bool CPDFDevice::MayOverprint(bool text) const {
     const PDFSettings& settings = GetSettings();
-    if (!settings.overprintBlack && !(text && settings.overprintBlackText))
+    return settings.overprintBlack || (text && settings.overprintBlackText);
+}
+
+const IOverprint* CPDFDevice::GetOverprint() const { return MayOverprint(true) ? this : nullptr; }
+
+// As readers take it: an ink that the colour has none of stays.
+int CPDFDevice::GetInksBeneath(const CColour& colour, bool text) const {
+    if (!MayOverprint(text) || colour.IsDeviceCol() || colour.IsRegistration())
+        return None;
+    const bool ofSpot = IsRetainSpotColours() && colour.IsSpotColour();
+    if (!ofSpot && !IsShownInInks(colour))
+        return None;
+    const DWORD inks =
+        ofSpot ? colour.GetUntintedKYMC()
+               : CreateProcessedCMYKColour(nullptr, colour, nullptr, nullptr, 0, GetColourTransform(true))
+                     ->GetUntintedKYMC();
+    if (BlackOf(inks) != 255)
+        return None;
+    return Spots | (CyanOf(inks) ? None : Cyan) | (MagentaOf(inks) ? None : Magenta) |
+           (YellowOf(inks) ? None : Yellow);
+}
+
+bool CPDFDevice::WantOverprint(const CColour* colour, bool text) const {
+    if (!MayOverprint(text || GetRCFlags() & RC_Flags::Text)) // its outlines and lines are paths
         return false;
     if (colour && colour->IsDeviceCol()) // a band of a gradient, whose other bands knock out
         return false;

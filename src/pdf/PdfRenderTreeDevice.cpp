@@ -36,7 +36,8 @@ void PdfRenderTreeDevice::CheckFontWarnings(const CGDIFont* font) const {
         pdf->CheckFontWarnings(font);
 }
 
-IPlateDevice* PdfRenderTreeDevice::GetPlateDevice() { return pdf->GetPlateDevice(); }
+IPlateDevice*     PdfRenderTreeDevice::GetPlateDevice() { return pdf->GetPlateDevice(); }
+const IOverprint* PdfRenderTreeDevice::GetOverprint() const { return pdf->GetOverprint(); }
 
 void PdfRenderTreeDevice::CheckPaintWarnings(const CGDIBrush* brush, const CGDIPen* pen) {
     pdf->CheckPaintWarnings(brush, pen);
@@ -146,6 +147,10 @@ bool PdfRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect,
     pdf->CheckBitmapWarnings(bitmap, resource ? resource->GetFileName() : TCFileName(), rect,
                              pdf->GetCurrentTransform());
     return pdf->DrawBitmap(bitmap, rect, pdf->GetCurrentTransform(), pdf->GetBrush(), resource);
+}
+
+void PdfRenderTreeDevice::SetDrawingText(bool on) {
+    pdf->SetRCFlags(on ? pdf->GetRCFlags() | RC_Flags::Text : pdf->GetRCFlags() & ~RC_Flags::Text);
 }
 
 void PdfRenderTreeDevice::SetSmoothPictures(bool smooth) { pdf->SetSmoothPictures(smooth); }

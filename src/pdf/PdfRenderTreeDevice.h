@@ -20,6 +20,7 @@ public:
                                             const T2DLtGeneral&) const override;
     void                       CheckFontWarnings(const CGDIFont*) const override;
     IPlateDevice*              GetPlateDevice() override;
+    const IOverprint*          GetOverprint() const override;
     void                       CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) override;
     DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                  bool text) override;
@@ -51,6 +52,7 @@ public:
     bool DrawPolyCurve(const T2DPolyCurve*) override;
     bool DrawPolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
     bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) override;
+    void SetDrawingText(bool) override;
     void SetSmoothPictures(bool) override;
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
 

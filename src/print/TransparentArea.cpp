@@ -94,7 +94,7 @@ bool CPrinterRC::RenderArea(Context& target, const AreaRaster& raster, DWORD mor
         target.SetInvalidStack(GetInvalidStack());
         const T2DLtGeneral toRaster(whole, raster.onDevice);
         target.SetViewTransform(GetViewTransform() + toRaster);
-        target.SetThinLinesOf(*this, toRaster);
+        target.SetPartOf(*this, toRaster);
         pageStart.ApplyTo(target);
         target.SetRCFlags((pageStart.flags & ~RC_Flags::PostScript) | moreFlags);
         target.SetTruncateDrawCount(GetTruncateDrawCount());

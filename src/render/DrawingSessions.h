@@ -42,6 +42,18 @@ private:
     int             previous;
 };
 
+// While text is drawn, whatever it is drawn as
+class TextSession : Session {
+public:
+    explicit TextSession(CRenderContext& context)
+        : context(context), previous(context.SetRCFlag(RC_Flags::Text, true)) {}
+    ~TextSession() { context.SetRCFlag(RC_Flags::Text, previous); }
+
+private:
+    CRenderContext& context;
+    bool            previous;
+};
+
 // There must be points.
 class ClipAreaSession : Session {
 public:

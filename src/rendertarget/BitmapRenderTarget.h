@@ -397,6 +397,7 @@ private:
     bool                   allowSubsampled = true;
     const CDrawMode*       drawMode        = nullptr;
     bool                   erases          = false; // this drawing call; no texture holds it back
+    bool                   drawsText       = false; // this one, too
     RenderTargetRasterizer mainRenderer, groupRenderer;
 
     std::unique_ptr<Texture::CTextureBase> texturer;

@@ -80,7 +80,8 @@ SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& are
     const CFill* const   fill    = brush.GetFill();
     const CColour* const colour  = fill->IsSolid() ? fill->GetLastColour() : nullptr;
     request.shape                = shape;
-    if (colour && drawMode && !drawMode->CanDrawColour(*colour))
+    if (colour && drawMode &&
+        !(drawsText ? drawMode->CanDrawText(*colour) : drawMode->CanDrawColour(*colour)))
         return {};
 
     SpanPaint paint =

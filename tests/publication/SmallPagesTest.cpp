@@ -11,6 +11,7 @@
 #include <TovixGDI/Fills.h>
 #include <TovixGDI/LineStyles.h>
 #include <TovixGDI/Meshes.h>
+#include <TovixGDI/Metafiles.h>
 
 #include <gtest/gtest.h>
 
@@ -35,6 +36,20 @@ void DrawPaletteOfLineFeeds(CRenderContext& page) {
     picture->Clear(RGB(10, 10, 10));
     picture->Clear(coral, &half);
     page.DrawBitmap(picture.get(), middle);
+}
+
+// Its squares stay sharp below the edge of the veil.
+void DrawCoarsePictureUnderAVeil(CRenderContext& page) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(6, 6), 24);
+    for (int i = 0; i < 36; ++i) {
+        const CRect pixel(CPoint(i % 6, i / 6), CSize(1, 1));
+        picture->Clear((i + i / 6) % 2 ? coral : blue, &pixel);
+    }
+    TovixMetaFileRC recorder;
+    recorder.DrawBitmap(picture.get(), middle);
+    recorder.DetachMetaFile()->Play(&page, middle);
+    const CBrushSession veil(&page, CGDIBrush(gold, 90));
+    page.Rectangle(CRect(20'000, 100'000, 180'000, 180'000));
 }
 
 void DrawClipped(CRenderContext& page, int feather) {
@@ -1311,6 +1326,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"ps", DrawGradientsWithHandlesInLine},
                          {"tree-ps", DrawGradientsWithHandlesInLine},
                          {"wmf", DrawGradientsWithHandlesInLine},
+                         {"pdf-mask", DrawCoarsePictureUnderAVeil},
+                         {"ps", DrawCoarsePictureUnderAVeil},
                          {"tree-ps", DrawLineUnderTwoWarps},
                          {"pdf", DrawGradientUnderUnlikeWarps},
                          {"pdf", DrawBlendThatAWarpLeavesBehind},

@@ -197,6 +197,55 @@ TEST_F(PdfPlates, ASpotColourWithoutANameHasOnePlateOnEveryOutput) {
     }
 }
 
+// A translucent box lies over the lower half of each sign; beneath it PDF/X and PDF 1.3 have a picture.
+TEST_F(PdfPlates, BlackOverprintsWhereThePageIsFlattenedAsItDoesBeside) {
+    CCMYKColour spot(MakeKymc(0, 0, 200, 0), u"Gold");
+    spot.SetIsSpotColour(true);
+    const CCMYKColour cyan(MakeKymc(200, 0, 0, 0)), black(MakeKymc(0, 0, 0, 255)),
+        rich(MakeKymc(0, 80, 0, 255)), nearlyBlack(MakeKymc(0, 0, 0, 254));
+    MixedPage  page;
+    const auto add = [&](const CRect& box, const CColour& colour) -> MixedPage::Item& {
+        auto& item = page.AddBox(box, 0);
+        item.brush = MakePtr<CGDIBrush>(&colour);
+        return item;
+    };
+    add({0, 0, 400, 100}, cyan);
+    add({0, 100, 400, 200}, spot);
+    for (const int top : {0, 100}) {
+        add({10, top + 20, 90, top + 80}, black).text = u"\u2588";
+        add({110, top + 20, 190, top + 80}, black);
+        add({210, top + 20, 290, top + 80}, rich);
+        add({310, top + 20, 390, top + 80}, nearlyBlack);
+        page.AddBox({0, top + 50, 400, top + 90}, 0).brush = MakePtr<CGDIBrush>(&nearlyBlack, BYTE(128));
+    }
+    for (const auto version : {PDFSettings::PdfX1a, PDFSettings::Pdf13})
+        for (const bool textAlone : {true, false})
+            for (const bool recorded : {false, true}) {
+                settings.pdfVersion         = version;
+                settings.retainSpotColour   = version == PDFSettings::PdfX1a;
+                settings.overprintBlackText = textAlone;
+                settings.overprintBlack     = !textAlone;
+                recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+                Separate();
+                const char* const ofGold = settings.retainSpotColour ? "Gold" : "Yellow";
+                const int         gold   = settings.retainSpotColour ? 255 : 200;
+                for (const auto& [name, top, full] : {std::tuple("Cyan", 0, 200), {ofGold, 100, gold}}) {
+                    const auto plate = GetPlate(name);
+                    const int  shape = textAlone ? 0 : full;
+                    for (const auto& [x, ink] : {std::pair(25, full), {150, shape}, {250, shape}, {350, 0}}) {
+                        const std::string where =
+                            FormatA("%s %d, %d %d %d", name, x, version, textAlone, recorded);
+                        EXPECT_NEAR(InkAt(*plate, x, top + 40), ink, 2) << where;
+                        EXPECT_NEAR(InkAt(*plate, x, top + 60), ink / 2, 2) << where << " flattened";
+                    }
+                }
+                const auto own = GetPlate("Black");
+                EXPECT_EQ(InkAt(*own, 25, 40), 255);
+                EXPECT_NEAR(InkAt(*own, 25, 60), 255, 1);
+                EXPECT_NEAR(InkAt(*GetPlate("Magenta"), 250, 60), 40, 2);
+            }
+}
+
 TEST_F(PdfPlates, AllHoldWhatIsRegisteredWhereItBecomesAPicture) {
     CCMYKColour lagoon(MakeKymc(220, 0, 110, 0), u"Lagoon"), pink(MakeKymc(0, 200, 100, 0), u"Pink");
     lagoon.SetIsSpotColour(true);

@@ -96,6 +96,8 @@ void DeviceRenderTreeVisitor::VisitEllipse(const TreeNodeEllipse* node) {
 void DeviceRenderTreeVisitor::VisitText(const TreeNodeText* node) {
     GraphicOutputContext shape{
         .node = node, .fillMode = RenderTargetFillMode::Winding, .text = node, .closed = true};
+    device->SetDrawingText(true);
+    const AtScopeEnd ended([&] { device->SetDrawingText(false); });
     VisitShape(shape);
 }
 

@@ -143,7 +143,8 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 
     const bool         background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
     std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
-    const PlatePasses  passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode());
+    const PlatePasses  passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode(),
+                             device->GetOverprint());
 
     // Where translucent pictures meet, readers paint the pixels twice. So they are one, if the device can.
     std::unique_ptr<BandedPicture> whole;
@@ -378,12 +379,12 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     const CColour*   recolour =
         action & DeviceBitmapAction::Recolour && !brush.IsNone() ? brush.GetFill()->GetLastColour() : nullptr;
 
-    const TovixPixels::View       drawn = GetDrawnPixels(source);
+    const TovixPixels::View  drawn = GetDrawnPixels(source);
     const CRect              whole = source.GetClipRect();
     const T2DLtGeneral       place(node->GetRect(), whole);
     const std::vector<CRect> tiles =
         GetDeviceTiles(source.IsCMYK() || IsCMYK(node), whole); // by the larger of what it is and will be
-    if (tiles.size() > 1) // they would be smoothed apart
+    if (tiles.size() > 1)                                       // they would be smoothed apart
         device->SetSmoothPictures(false);
     const ProgressSubRange share(progress, 1, int(tiles.size()));
     for (const CRect& tile : tiles) {

@@ -4,6 +4,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/attributes/AttributeBundle.h"
 #include "src/bitmaps/MonoBitmap.h"
+#include "src/colour/CMYKColour.h"
 #include "src/colour/ColourVisitor.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/fills/FillTween.h"
@@ -11,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 
 namespace TovixGDI {
 namespace {
@@ -36,16 +38,38 @@ public:
     DWORD Process(const CColour&, const CGDIColourTransform*) const override { return 0xFFFFFF; }
 };
 
-// Notes the spot colours that pass, and leaves out those that have plates.
+// Notes the spot colours that pass, and leaves out those that have plates. Draws either everything, and notes
+// what overprints, or what some of the process inks print.
 class SpotFinder : public CDrawMode {
 public:
     // No others than the known ones have plates.
-    SpotFinder(const CDrawMode* beneath, bool leavesOut, const std::optional<Spots>& known)
+    SpotFinder(const CDrawMode* beneath, bool leavesOut, const std::optional<Spots>& known,
+               const IOverprint* overprint, int drawnInks = IOverprint::None)
         : beneath(beneath ? *beneath : everything), leavesOut(leavesOut), isSettled(known),
-          spots(known.value_or(Spots())) {}
+          overprint(overprint), drawnInks(drawnInks), spots(known.value_or(Spots())) {}
 
     Spots TakeSpots() { return std::move(spots); }
     bool  HasRegistered() const { return hasRegistered; }
+
+    // The process inks under which something stays. Those of one entry miss the same colours.
+    std::vector<int> GetOverprintedInks() const {
+        std::map<unsigned, int> alike;
+        for (const int ink : {IOverprint::Cyan, IOverprint::Magenta, IOverprint::Yellow, IOverprint::Black}) {
+            unsigned missed = 0;
+            for (int inks = 0; inks <= IOverprint::Process; ++inks)
+                missed |= inks & ink ? overprinted & 1u << inks : 0;
+            if (missed)
+                alike[missed] |= ink;
+        }
+        std::vector<int> found;
+        for (const auto& [missed, inks] : alike)
+            found.push_back(inks);
+        return found;
+    }
+
+    using CDrawMode::CanDrawColour;
+    bool CanDrawColour(const CColour& colour) const override { return CanDraw(colour, false); }
+    bool CanDrawText(const CColour& colour) const override { return CanDraw(colour, true); }
 
     bool IsPlateOf(const CColour& recolour) const override {
         return ModeFor(&recolour, nullptr).IsPlateOf(recolour);
@@ -68,6 +92,16 @@ public:
     }
 
 private:
+    bool CanDraw(const CColour& colour, bool text) const {
+        int inks = overprint ? overprint->GetInksBeneath(colour, text) : IOverprint::None;
+        if (inks == IOverprint::None)
+            return true;
+        if (&ModeFor(nullptr, &colour) == &blank)
+            inks = IOverprint::Process;
+        overprinted |= 1u << (inks & IOverprint::Process);
+        return !(inks & drawnInks);
+    }
+
     const CDrawMode& ModeFor(const CColour* recolour, const CColour* colour) const {
         const CColour* const spot = recolour ? recolour : colour;
         if (!HoldsSpot(spot)) {
@@ -90,10 +124,13 @@ private:
     const Blank        blank;
     const CDrawMode&   beneath;
     const bool         leavesOut, isSettled;
+    const IOverprint*  overprint;
+    const int          drawnInks;
     mutable Spots      spots;
     mutable std::mutex noting;
 
-    mutable std::atomic<bool> hasRegistered = false;
+    mutable std::atomic<bool>     hasRegistered = false;
+    mutable std::atomic<unsigned> overprinted   = 0; // a bit for each set of inks
 };
 
 class PlateSearch : public CColourVisitor {
@@ -153,11 +190,33 @@ bool ForPixels(const CBitmap& bitmap, Visit visit) {
     return true;
 }
 
+// As much as there is of them in the other picture, which may be clearer
+void TakeInks(const CBitmap& to, const CBitmap& from, DWORD kymc) {
+    const BYTE              taken[] = {CyanOf(kymc), MagentaOf(kymc), YellowOf(kymc), BlackOf(kymc)};
+    const TovixPixels::View view    = to.GetView();
+    const int               step    = TovixPixels::Describe(view.layout).bitsPerPixel / 8;
+    const auto              alpha   = [&](int x, int y) {
+        return !view.HasTransparency() ? 255
+                              : view.alpha            ? view.AlphaRow(y)[x]
+                                                      : view.Row(y)[ptrdiff_t(x) * step + 4];
+    };
+    ForPixels(from, [&](const ProcessPixel& pixel, int x, int y) {
+        const int opacity = alpha(x, y);
+        for (int ink = 0; ink < 4; ++ink)
+            if (taken[ink] && opacity)
+                view.Row(y)[ptrdiff_t(x) * step + ink] =
+                    BYTE(std::min(MulDiv(pixel.levels[ink], pixel.alpha, opacity), 255));
+        return true;
+    });
+}
+
 } // namespace
 
-// Its ink is on all four channels of a picture in inks, and else a grey. Where nothing is registered, the
-// other plates need nothing.
+// The ink of a plate is on all four channels of a picture in inks, and else a grey. Where nothing is
+// registered, the other plates need nothing.
 void PlatedPicture::Add(const std::shared_ptr<const CColour>& spot, const CBitmap& drawnForIt) {
+    if (!spot->IsSpotColour())
+        return TakeInks(*bitmap, drawnForIt, spot->GetKYMC());
     const auto ink =
         Kernel::MakePtr<CMonoBitmap>(drawnForIt.Width(), drawnForIt.Height(), 8, Kernel::ColourOrder::Grey);
     const TovixPixels::View from = drawnForIt.GetView(), to = ink->GetView();
@@ -192,8 +251,12 @@ bool PlatedPicture::CanBeStored() const {
     return !ofSpots || bitmap->IsCMYK() || FindOnlyInk();
 }
 
-PlatePasses::PlatePasses(const IPlateDevice* device, bool inInks, const CDrawMode* mode)
-    : device(device), mode(mode), inInks(inInks), most(device ? device->GetMostPlates() : 0) {}
+// Light, greys, plates and negatives have no inks that could stay.
+PlatePasses::PlatePasses(const IPlateDevice* device, bool inInks, const CDrawMode* mode,
+                         const IOverprint* overprint)
+    : device(device), mode(mode),
+      overprint(inInks && !IsPlate(mode) && (!mode || mode->GetBlendingMode()) ? overprint : nullptr),
+      inInks(inInks), most(device ? device->GetMostPlates() : 0) {}
 
 void PlatePasses::KeepPlates(const PlatedPicture& picture) {
     kept.emplace();
@@ -203,20 +266,30 @@ void PlatePasses::KeepPlates(const PlatedPicture& picture) {
 }
 
 bool PlatePasses::Draw(const Pass& draw, bool oneInLight) const {
-    if (!device)
+    if (!device && !overprint)
         return draw(nullptr, nullptr);
     const size_t room = inInks ? most : std::min<size_t>(most, oneInLight);
-    SpotFinder   process(mode, room > 0, kept);
+    SpotFinder   process(mode, room > 0, kept, overprint);
     if (!draw(&process, nullptr))
         return false;
     Spots spots = process.TakeSpots();
-    if (spots.size() > room) {
+    if (device && spots.size() > room) {
         for (const Spot& spot : spots)
-            device->WarnOfSpot(spot.get());
+            room == most&& most > 0 ? device->WarnOfManySpots(spot.get()) : device->WarnOfSpot(spot.get());
         if (room > 0 && !draw(mode, nullptr))
             return false;
         spots.clear();
     }
+    for (const int inks : process.GetOverprintedInks()) {
+        const auto       amount = [&](int ink) { return BYTE(inks & ink ? 255 : 0); };
+        const SpotFinder others(mode, room > 0, spots, overprint, inks);
+        if (!draw(&others, std::make_shared<CCMYKColour>(
+                               MakeKymc(amount(IOverprint::Cyan), amount(IOverprint::Magenta),
+                                        amount(IOverprint::Yellow), amount(IOverprint::Black)))))
+            return false;
+    }
+    if (!device)
+        return true;
     if (process.HasRegistered() && !kept && most > 0)
         spots.push_back(std::make_shared<CRegistrationColour>());
     return std::ranges::all_of(

@@ -22,7 +22,8 @@ struct PlatedPicture {
     Kernel::CPtr<CBitmap>  bitmap;
     std::vector<SpotPlate> plates;
 
-    void Add(const std::shared_ptr<const CColour>& spot, const CBitmap& drawnForIt);
+    // The plate of a spot colour. Of a process colour, its inks take the place of those in the bitmap.
+    void Add(const std::shared_ptr<const CColour>&, const CBitmap& drawnForIt);
 
     const SpotPlate* FindOnlyInk() const; // the plate that tells all that can be seen; null: there is none
     bool             CanBeStored() const; // false: it is of light, and holds more than one spot colour
@@ -43,6 +44,7 @@ public:
     virtual size_t                     GetMostPlates() const                    = 0; // in one picture
     virtual std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const = 0;
     virtual void                       WarnOfSpot(const CColour*) const         = 0; // that is lost
+    virtual void                       WarnOfManySpots(const CColour*) const    = 0; // among which it is lost
 
     // The transform leads from the rectangle to device space.
     virtual bool DrawPicture(const PlatedPicture&, const CRect&, const T2DLtGeneral&) = 0;
@@ -51,17 +53,29 @@ protected:
     ~IPlateDevice() = default;
 };
 
+// What a device prints over its ground, also where that is flattened
+class IOverprint {
+public:
+    enum Inks : int { None, Cyan = 1, Magenta = 2, Yellow = 4, Black = 8, Process = 15, Spots = 16 };
+
+    // Those that stay as they are beneath the colour. None: it knocks them out.
+    virtual int GetInksBeneath(const CColour&, bool text) const = 0;
+
+protected:
+    ~IOverprint() = default;
+};
+
 class CAttributeBundle;
 
 class PlatePasses {
 public:
-    using Spot    = std::shared_ptr<const CColour>; // null: the process inks
+    using Spot    = std::shared_ptr<const CColour>; // null: the process inks; a process colour: those in it
     using Pass    = std::function<bool(const CDrawMode*, const Spot&)>;
     using Drawing = std::function<Kernel::CPtr<CBitmap>(const CDrawMode*)>;
 
     // Without a device there is one pass, through no mode of ours. The draw mode is what all colours pass
-    // anyway; null: none. Both are borrowed.
-    PlatePasses(const IPlateDevice*, bool inInks, const CDrawMode*);
+    // anyway; null: none. All are borrowed.
+    PlatePasses(const IPlateDevice*, bool inInks, const CDrawMode*, const IOverprint* = nullptr);
 
     bool MayMakePlates() const { return most > 0; }
 
@@ -79,6 +93,7 @@ public:
 private:
     const IPlateDevice*              device;
     const CDrawMode*                 mode;
+    const IOverprint*                overprint;
     bool                             inInks;
     size_t                           most;
     std::optional<std::vector<Spot>> kept;
