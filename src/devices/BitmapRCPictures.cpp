@@ -175,7 +175,10 @@ void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, 
         const CDrawMode* const mode = device.GetDrawMode();
         CRect                  area = GetCurrentTransform().ApplyToMaxRect(shown);
         area.InflateRect(0, 0, 1, 1);
-        if (!device.ApplyClipping(area))
+        constexpr double mostPixels  = 1 << 26;
+        const bool       isBentLater = IsMeshApplied() && BitmapDrawRequiresWarping(); // perhaps into sight
+        if ((!isBentLater || double(area.Width()) * area.Height() > mostPixels) &&
+            !device.ApplyClipping(area))
             return;
         const bool byLightness = brush.GetFill()->GetHSLForBitmaps(),
                    inInks      = device.IsCMYK() && !byLightness;

@@ -92,6 +92,7 @@ public:
     // ---- What kind it is. Marks are not recorded.
 
     double       GetDeviceCurveFlatness() const override { return 250; }
+    bool         IsRecording() const override { return true; }
     bool         RectVisible(const CRect&) const override { return true; }
     bool         AllowSubsampled() const override { return false; }
     T2DLtGeneral GetRasterTransform() const override;

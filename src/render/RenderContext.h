@@ -198,6 +198,7 @@ public:
     virtual RC_ColourOrder GetColourOrder() const { return colourOrder; }
     virtual bool           IsCMYK() const { return colourOrder == RC_ColourOrder::Cmyk; }
     virtual bool           IsVector() const { return false; }
+    virtual bool           IsRecording() const { return false; } // calls, for another context to draw
     virtual bool           IsWireFrame() const { return false; }
     virtual T2DLtGeneral   GetRasterTransform() const = 0; // from logical units to the pixels of pictures
 

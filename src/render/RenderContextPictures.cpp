@@ -75,7 +75,7 @@ MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.
 template <class Drawing>
 void CRenderContext::DrawWithinPicture(const CBitmap* picture, const CRect& rect, Drawing draw) {
     std::optional<ClipAreaSession> ends;
-    if (picture && IsMeshApplied() && !BitmapDrawRequiresWarping()) {
+    if (picture && !IsRecording() && IsMeshApplied() && !BitmapDrawRequiresWarping()) {
         const UnwarpedSession unwarped(*this);
         ends.emplace(*this, T2DArrayPoint(rect, true));
     }

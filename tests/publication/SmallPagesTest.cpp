@@ -1176,6 +1176,30 @@ void DrawStretchedPaintedLineUnderAWarp(CRenderContext& page) {
     page.Rectangle(CRect(32'000, 81'000, 131'000, 152'000));
 }
 
+// The warp moves it by more than its height.
+void DrawRecolouredPictureThatAWarpMoves(CRenderContext& page) {
+    const auto              mesh = test::MakeWarp(CRect(-15'000, -15'000, 215'000, 215'000), 0, true, false);
+    const CMeshSession      warped(&page, mesh.get());
+    FillBox(page, CRect(76'000, 18'000, 168'000, 109'000), gold);
+    const CTransformSession small(&page, T2DLtGeneral(0.6, 0, 43'800, 0, 0.6, 21'000));
+    const CBrushSession     brush(&page, blue);
+    const bool              recolours = page.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+    page.DrawBitmap(MakePicture("", 1).get(), CRect(67'000, 15'000, 152'000, 90'000));
+    page.SetRCFlag(RC_Flags::RecolourBitmaps, recolours);
+}
+
+void DrawInAClipAfterAPictureUnderAWarp(CRenderContext& page) {
+    page.PushClipCurveArea(MakeRing());
+    const auto mesh = test::MakeWarp(CRect(-15'000, -15'000, 215'000, 215'000), 6, false, false);
+    {
+        const CMeshSession warped(&page, mesh.get());
+        page.DrawBitmap(MakePicture("", 1).get(), CRect(85'000, 23'000, 153'000, 83'000));
+        const CPenSession pen(&page, blue, 8'000.0);
+        page.Rectangle(CRect(71'000, 54'000, 153'000, 116'000));
+    }
+    page.PopClipArea();
+}
+
 void DrawUnderlinedTranslucentWordWithADoubleLine(CRenderContext& page) {
     const auto line = MakeLine("", 6'000);
     line->SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
@@ -1421,6 +1445,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawLetterWithAVeryWideLineUnderAWarp},
                          {"movie", DrawLetterWithAVeryWideGradientLineUnderAWarp},
                          {"ps", DrawStretchedPaintedLineUnderAWarp},
+                         {"pdf", DrawRecolouredPictureThatAWarpMoves},
+                         {"own-target", DrawInAClipAfterAPictureUnderAWarp},
                          {"pdf", DrawUnderlinedTranslucentWordWithADoubleLine},
                          {"target", DrawPictureWithAnEdgeThatGrows},
                          {"screen", DrawPictureWithAnEdgeThatGrows},
