@@ -123,6 +123,13 @@ bool IsWiderThanBends(const CGDIPen& pen, std::span<const T2DCurve> curves, cons
     return width * GetMeanScale(toPage) > thin && std::ranges::any_of(curves, isCrooked);
 }
 
+bool IsStretched(const T2DLtGeneral& map) {
+    constexpr double tolerance = 0.001;
+    const double     x = std::hypot(map.m11, map.m21), y = std::hypot(map.m12, map.m22);
+    return map.GetDeterminant() != 0 && (std::abs(x - y) > tolerance * std::max(x, y) ||
+                                         std::abs(map.m11 * map.m12 + map.m21 * map.m22) > tolerance * x * y);
+}
+
 bool AreUnitsVisible(const T2DLtGeneral& toDevice) {
     constexpr double least = 0.25; // pixels
     return GetMeanScale(toDevice) >= least;

@@ -55,6 +55,8 @@ bool IsWiderThanBends(const CGDIPen&, std::span<const T2DCurve>, const T2DLtGene
 // Is it seen where the pen has painted twice?
 bool ShowsOverlaps(const CGDIPen&);
 
+bool IsStretched(const T2DLtGeneral&); // unevenly: lines have another width on each side
+
 bool AreUnitsVisible(const T2DLtGeneral& toDevice);
 bool FitsFineUnits(const CRect&);                    // or are its coordinates too large for them?
 bool HasFewUnits(const CRect&, double few = 10'000); // it may be on a page in pixels, however large shown

@@ -1,5 +1,6 @@
 #include "src/composite/CompositeDevice.h"
 
+#include "src/attributes/FineLine.h"
 #include "src/bitmaps/Copies.h"
 #include "src/colour/Colour.h"
 #include "src/colour/DrawModes.h"
@@ -45,13 +46,7 @@ bool CCompositeDevice::IsSoftClip(const ClipParameters* clip) const {
     return HasFeatheredClipArea() || (clip && (clip->feather > 0 || (clip->edge && clip->edge->IsStroke())));
 }
 
-bool CCompositeDevice::IsStretched() const {
-    constexpr double    tolerance = 0.001;
-    const T2DLtGeneral& map       = GetCurrentTransform();
-    const double        x = std::hypot(map.m11, map.m21), y = std::hypot(map.m12, map.m22);
-    return map.GetDeterminant() != 0 && (std::abs(x - y) > tolerance * std::max(x, y) ||
-                                         std::abs(map.m11 * map.m12 + map.m21 * map.m22) > tolerance * x * y);
-}
+bool CCompositeDevice::IsStretched() const { return TovixGDI::IsStretched(GetCurrentTransform()); }
 
 bool CCompositeDevice::KeepsSpotColours() const {
     return GetSettingsInForce().retainSpotColour && !IsPlate(GetDrawMode()) && !IsNegative(GetDrawMode());

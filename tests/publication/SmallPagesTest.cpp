@@ -1200,6 +1200,14 @@ void DrawInAClipAfterAPictureUnderAWarp(CRenderContext& page) {
     page.PopClipArea();
 }
 
+void DrawRoundedLineOnAStretchedPage(CRenderContext& page) {
+    const CTransformSession stretched(&page, T2DLtGeneral(1.7, 0, -30'000, 0, 0.4, 60'000));
+    const auto              line = MakeLine("", 10'000);
+    line->SetJoinStyle(CLineStyle::Join_Rounded);
+    const CPenSession pen(&page, CFillSolid::GetStockBlack(), line.get());
+    page.Rectangle(CRect(40'000, 40'000, 110'000, 160'000));
+}
+
 void DrawUnderlinedTranslucentWordWithADoubleLine(CRenderContext& page) {
     const auto line = MakeLine("", 6'000);
     line->SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
@@ -1445,6 +1453,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawLetterWithAVeryWideLineUnderAWarp},
                          {"movie", DrawLetterWithAVeryWideGradientLineUnderAWarp},
                          {"ps", DrawStretchedPaintedLineUnderAWarp},
+                         {"tree-ps-plain", DrawRoundedLineOnAStretchedPage},
                          {"pdf", DrawRecolouredPictureThatAWarpMoves},
                          {"own-target", DrawInAClipAfterAPictureUnderAWarp},
                          {"pdf", DrawUnderlinedTranslucentWordWithADoubleLine},

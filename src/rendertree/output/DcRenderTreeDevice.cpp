@@ -6,6 +6,7 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Regions.h"
 #include "src/attributes/Brush.h"
+#include "src/attributes/FineLine.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/Colour.h"
 #include "src/colour/DrawModes.h"
@@ -238,7 +239,7 @@ Type DcRenderTreeDevice::GetLineStyleAction(const CLineStyle& style, bool closed
     const bool plain    = style.IsSolid() || (extended && style.IsKindOf(CLineStyleDashed::GetThisClass()));
 
     Type action = Native;
-    if (!plain || !style.IsOnPath() || text || !style.IsMultiStyleNone() ||
+    if (!plain || !style.IsOnPath() || text || !style.IsMultiStyleNone() || IsStretched(deviceTransform) ||
         std::abs(style.GetWidth()) <= CLineStyle::epsilon ||
         (!extended && style.GetJoinStyle() != CLineStyle::Join_Rounded))
         action |= LineAsPolygons;
