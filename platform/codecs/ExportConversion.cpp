@@ -89,22 +89,12 @@ Layout ChooseLayout(const Picture& picture, const Codec::Format& format, const E
     return layout;
 }
 
-bool IsPacked(Layout layout) { return layout == Layout::Rgb16 || layout == Layout::Bgr16; }
-
-// In memory the low bits of 5-6-5 levels are 0. A file shows them beside others, where white has to be white.
-constexpr uint64_t WithLowBits(uint64_t colour) {
-    return colour | (colour >> 5 & 0x070007) | (colour >> 6 & 0x000300);
-}
-
 View Converted(const Picture& picture, Layout layout) {
     View shape    = {layout, picture.view.width, picture.view.height};
     shape.palette = picture.view.palette;
     View view     = NewPixels(shape);
-    if (!view.IsEmpty()) {
+    if (!view.IsEmpty())
         CopyAsSeen(view, picture);
-        if (IsPacked(picture.view.layout) && !IsPacked(layout))
-            ChangeStored(view, nullptr, WithLowBits);
-    }
     if (!Describe(layout).alpha)
         view.transparentIndex = picture.view.transparentIndex;
     return view;
@@ -171,8 +161,6 @@ Picture Export(const Picture& original, const Codec::Format& format, const Expor
         picture.view = Quantised(picture);
     else if (layout != view.layout || (Describe(layout).alpha && (view.alpha || !view.alphaCounts)))
         picture.view = Converted(picture, layout);
-    if (picture.keyColour && IsPacked(original.view.layout) && !IsPacked(layout))
-        picture.keyColour = Colour32(WithLowBits(*picture.keyColour));
 
     if (Describe(layout).alpha || IsPalette(layout))
         picture.keyColour.reset();

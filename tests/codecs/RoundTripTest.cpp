@@ -8,15 +8,6 @@ namespace {
 
 RawData ProfileAt(const std::string& path) { return Kernel::MakePtr<Kernel::RefRawData>(ReadFile(path)); }
 
-// What files have of five and six bits, which are read with low bits of 0
-View WithLowBits(const View& packed) {
-    const View view = In(Layout::Rgb24, packed);
-    for (int y = 0; y < view.height; ++y)
-        for (int i = 0; i < 3 * view.width; ++i)
-            view.Row(y)[i] |= view.Row(y)[i] >> (i % 3 == 1 ? 6 : 5);
-    return view;
-}
-
 class EveryCodec : public testing::TestWithParam<const Codec*> {
 protected:
     const Codec&      codec = *GetParam();
@@ -65,11 +56,8 @@ TEST_P(EveryCodec, EveryLayoutComesBack) {
         View view = Noise(layout, 19, 11);
         if (Describe(layout).alpha && IsWide(layout)) // alpha so faint that rounding decides is no test
             Kernel::SetAlphaBits(view, In(Layout::Grey8, Photograph(19, 11)));
-        view.alphaCounts = holdsAlpha;
-        View expected    = view;
-        if (layout == Layout::Rgb16 || layout == Layout::Bgr16)
-            expected = WithLowBits(view);
-        const Picture read = ExpectComesBack({view}, {expected}, BestQuality(codec));
+        view.alphaCounts   = holdsAlpha;
+        const Picture read = ExpectComesBack({view}, {view}, BestQuality(codec));
 
         const bool offered = (GetFormat(layout) & caps.AllSupportedFormats()) && layout != Layout::Cmyk32A8;
         if (offered && !IsPalette(layout)) {
