@@ -11,6 +11,7 @@
 #include "src/lines/LineStyleSolid.h"
 #include "src/movies/ExportSteps.h"
 #include "src/render/DrawingSessions.h"
+#include "src/strokes/LineStyleStroke.h"
 
 #include <algorithm>
 #include <optional>
@@ -219,6 +220,12 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
         IsDrawFirstPen() ? (line(), fill()) : (fill(), line());
     } else if (!style.IsStroke() && !style.HasValidPressureProfile() && !IsLaidByPoints(style)) {
         CMotionRC::DoPolyCurve(curve);
+    } else if (blends && IsValidPen() && style.IsStroke() && !IsPaintedIntoBitmap(style)) {
+        for (const T2DCurve& path : curve.curves) { // shapes are blended path by path, and paint at once
+            T2DPolyCurve single;
+            single.Add(path);
+            DrawAsAlpha(single);
+        }
     } else {
         DrawAsAlpha(curve);
     }

@@ -203,12 +203,15 @@ void DrawBlendedPictureBesideAChain(CRenderContext& page) {
     page.SetRCFlag(RC_Flags::RecolourBitmaps, recolours);
 }
 
-void DrawBlendingSprayOnARing(CRenderContext& page) {
+void DrawBlendingRing(CRenderContext& page, const char* line) {
     CFillSolid ink(coral);
     ink.SetBlendMode(Fill::Difference);
-    const CPenSession pen(&page, &ink, MakeLine("spray", 30'000).get());
+    const CPenSession pen(&page, &ink, MakeLine(line, 30'000).get());
     page.PolyCurve(MakeRing(50'000, 40'000));
 }
+
+void DrawBlendingSprayOnARing(CRenderContext& page) { DrawBlendingRing(page, "spray"); }
+void DrawBlendingShapesOnARing(CRenderContext& page) { DrawBlendingRing(page, "vector"); }
 
 // Where they meet, they are no darker and blend no second time.
 void DrawPaintedPathsThatMeet(CRenderContext& page) {
@@ -1334,6 +1337,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawBlendingChain},
                          {"movie", DrawBlendedPictureBesideAChain},
                          {"movie", DrawBlendingSprayOnARing},
+                         {"movie", DrawBlendingShapesOnARing},
                          {"movie", DrawPaintedPathsThatMeet},
                          {"pdf", DrawPaintedPathsThatMeet},
                          {"movie", DrawBlendingSprayWithoutAFill},
