@@ -7,6 +7,7 @@ const ruffle = path.dirname(require.resolve('@ruffle-rs/ruffle'));
 const types = {'.wasm': 'application/wasm', '.js': 'text/javascript', '.swf': 'application/x-shockwave-flash'};
 const patience = 60000;
 const mostPlayers = 12; // in a page: of more, browsers take the graphics away
+const mostTries = 3;
 let current = {}; // what plays
 
 const server = http.createServer((request, response) => {
@@ -23,14 +24,32 @@ function complain(text) {
     process.exitCode = 1;
 }
 
-// Many in one page, since each new one compiles the player again
+const openPage = page => page.goto(`http://127.0.0.1:${server.address().port}/`);
+
 async function play(page, number) {
     const base = path.join(folder, String(number));
     const [renderer, size, ...steps] = fs.readFileSync(base + '.steps', 'utf8').split('\n');
     const [width, height] = size.split(' ').map(Number);
+    await page.setViewport({width, height});
+
+    // A busy browser may take the graphics away while a movie plays. It says nothing, and shows the bare page.
+    await page.evaluate(() => document.body.replaceChildren());
+    const bare = renderer === 'wgpu-webgl' && await page.screenshot();
+    for (let tries = 1;; ++tries) {
+        const traces = await follow(page, number, {renderer, width, height, steps});
+        const picture = await page.screenshot();
+        if (!bare || Buffer.compare(picture, bare) || tries === mostTries) {
+            fs.writeFileSync(base + '.png', picture);
+            fs.writeFileSync(base + '.traces', traces.map(text => text + '\0').join(''));
+            return;
+        }
+        await openPage(page);
+    }
+}
+
+async function follow(page, number, {renderer, width, height, steps}) {
     const traces = [];
     current = {number, traces};
-    await page.setViewport({width, height});
     await page.evaluate(async (url, width, height, renderer) => {
         const player = RufflePlayer.newest().createPlayer();
         player.style = `display: block; width: ${width}px; height: ${height}px`;
@@ -57,8 +76,7 @@ async function play(page, number) {
         }
         await drawn();
     }
-    await page.screenshot({path: base + '.png'});
-    fs.writeFileSync(base + '.traces', traces.map(text => text + '\0').join(''));
+    return traces;
 }
 
 server.listen(0, '127.0.0.1', async () => {
@@ -75,8 +93,8 @@ server.listen(0, '127.0.0.1', async () => {
         page.on('pageerror', error => complain(`${current.number}: ${error}`));
         await page.exposeFunction('report', text => current.traces.push(text));
         for (let number = 0; number < count; ++number) {
-            if (number % mostPlayers === 0)
-                await page.goto(`http://127.0.0.1:${server.address().port}/`);
+            if (number % mostPlayers === 0) // many in one page, since each new one compiles the player again
+                await openPage(page);
             await play(page, number);
         }
     } finally {
