@@ -568,7 +568,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"own", OwnMetafile(InColours), InColours, own},
         {"own-inks", OwnMetafile(InInks), InInks, own},
         {"own-target", OwnMetafile(TargetInColours), WithGroups,
-         own + target + Names{"* layout=two colours"}}, // its pictures are smoothed where they are enlarged
+         own + target + Names{"* layout=two colours", "picture size=small"}}, // it smooths what it enlarges
         {"pdf", Pdf(Context, PDFSettings::Pdf15, Alpha), InColours, pdf + blends},
         {"pdf-mask", Pdf(Context, PDFSettings::Pdf13, Mask), InColours, pdf},
         {"pdf-strips", Pdf(Context, PDFSettings::Pdf13, Strip, true, sideways), Sideways, pdf},
