@@ -219,7 +219,6 @@ private:
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
     bool           PaintsInInks() const; // where the output takes both, what is inks already stays so
-    bool           IsUntexturedStroke() const;
 
     void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
     bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must

@@ -50,15 +50,11 @@ bool CCompositeRC::IsTransparentPen() const {
             style.HasValidPressureProfile() || HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
 }
 
-bool CCompositeRC::IsUntexturedStroke() const {
-    return LineStyle()->IsKindOf(CLineStyleStroke::GetThisClass()) && !IsPaintedIntoBitmap(*LineStyle());
-}
-
 bool CCompositeRC::IsPenAPicture() const { return IsPaintedIntoBitmap(*LineStyle()); }
 
 bool CCompositeRC::IsPenBetterAsBitmap() const {
     const Transparency ability = GetDeviceTransparency();
-    return IsValidPen() && IsTransparentPen() && !IsUntexturedStroke() &&
+    return IsValidPen() && IsTransparentPen() && !IsStrokeOfShapes(*LineStyle()) &&
            (ability == Transparency::Alpha || ability == Transparency::Mask || LineStyle()->IsStroke());
 }
 

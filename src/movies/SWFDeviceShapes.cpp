@@ -17,6 +17,7 @@
 #include "src/movies/ExportSteps.h"
 #include "src/movies/SWFRC.h"
 #include "src/render/DrawingSessions.h"
+#include "src/strokes/LineStyleStroke.h"
 
 #include <algorithm>
 #include <numbers>
@@ -55,9 +56,12 @@ FillForm ChooseForm(const CGDIBrush& brush) {
     return fill.IsSolid() ? FillForm::Solid : IsPlainGradient(fill) ? FillForm::Gradient : FillForm::Image;
 }
 
-// The lines of a movie are plain ones. As outlines others stay sharp, where pictures have 96 dpi.
-bool IsOutlined(const CGDIPen& pen) {
+// The lines of a movie are plain ones. As outlines others stay sharp, where pictures have 96 dpi. A brush of
+// shapes that blends does so shape by shape.
+bool IsOutlined(const CGDIPen& pen, Fill::BlendMode blend) {
     const CLineStyle& style = *pen.GetLineStyle();
+    if (IsStrokeOfShapes(style))
+        return blend != Fill::Normal;
     if (!pen.GetFill()->IsSolid() || style.HasValidPressureProfile())
         return false;
     return style.IsKindOf(CLineStyleDashed::GetThisClass()) ||
@@ -128,7 +132,7 @@ bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, b
                             GetModeInForce(*brush) != Fill::Normal))))
         return false;
     return !pen || (!pen->GetFill()->HasAlphaChannel() && GetFlatLevel(*pen->GetTransparency()) == 255 &&
-                    !IsOutlined(*pen));
+                    !IsOutlined(*pen, GetModeInForce(*pen)));
 }
 
 void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {

@@ -218,14 +218,9 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
             DoPolyCurve(curve);
         };
         IsDrawFirstPen() ? (line(), fill()) : (fill(), line());
-    } else if (!style.IsStroke() && !style.HasValidPressureProfile() && !IsLaidByPoints(style)) {
+    } else if ((!style.IsStroke() && !style.HasValidPressureProfile() && !IsLaidByPoints(style)) ||
+               (blends && IsStrokeOfShapes(style))) {
         CMotionRC::DoPolyCurve(curve);
-    } else if (blends && IsValidPen() && style.IsStroke() && !IsPaintedIntoBitmap(style)) {
-        for (const T2DCurve& path : curve.curves) { // shapes are blended path by path, and paint at once
-            T2DPolyCurve single;
-            single.Add(path);
-            DrawAsAlpha(single);
-        }
     } else {
         DrawAsAlpha(curve);
     }

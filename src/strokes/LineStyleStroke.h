@@ -93,6 +93,7 @@ private:
 
 // Pressure lines and textured strokes. A warp can bend their path, but not their pixels.
 bool IsPaintedIntoBitmap(const CLineStyle&);
+bool IsStrokeOfShapes(const CLineStyle&); // a brush that is not painted
 
 // Such a line is as wide on all sides where its path is stretched unevenly, so that its own box is too small.
 bool KeepsWidth(const CLineStyle&, const T2DLtGeneral& toPixels);

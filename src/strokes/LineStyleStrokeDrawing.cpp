@@ -133,6 +133,10 @@ bool IsPaintedIntoBitmap(const CLineStyle& style) {
                   : style.IsSolid() && style.HasValidPressureProfile();
 }
 
+bool IsStrokeOfShapes(const CLineStyle& style) {
+    return style.IsKindOf(CLineStyleStroke::GetThisClass()) && !IsPaintedIntoBitmap(style);
+}
+
 bool KeepsWidth(const CLineStyle& style, const T2DLtGeneral& toPixels) {
     return IsPaintedIntoBitmap(style) &&
            toPixels.GetScale().GetX() + toPixels.GetScale().GetY() >= 2.001 * toPixels.ApplyTo(1.0);

@@ -236,6 +236,22 @@ void DrawPaintedPathsThatMeet(CRenderContext& page) {
     }
 }
 
+void DrawBlendingShapesThatMeet(CRenderContext& page) {
+    CFillSolid ink(coral);
+    ink.SetBlendMode(Fill::Difference);
+    int left = 20'000;
+    for (const char* line : {"vector", "feather"}) {
+        const CPenSession pen(&page, &ink, MakeLine(line, 16'000).get());
+        T2DPolyPolygon    boxes(T2DArrayPoint(CRect(left, 20'000, left + 50'000, 90'000), true));
+        boxes += T2DPolyPolygon(T2DArrayPoint(CRect(left + 10'000, 30'000, left + 40'000, 80'000), true));
+        page.PolyPolygon(boxes);
+        for (CPoint& point : boxes.points)
+            point.y += 90'000;
+        page.PolyPolyline(boxes);
+        left += 80'000;
+    }
+}
+
 // The spray has a colour of its own.
 void DrawBlendingSprayWithoutAFill(CRenderContext& page) {
     const auto none = MakePtr<CFillNone>();
@@ -1338,6 +1354,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawBlendedPictureBesideAChain},
                          {"movie", DrawBlendingSprayOnARing},
                          {"movie", DrawBlendingShapesOnARing},
+                         {"movie", DrawBlendingShapesThatMeet},
                          {"movie", DrawPaintedPathsThatMeet},
                          {"pdf", DrawPaintedPathsThatMeet},
                          {"movie", DrawBlendingSprayWithoutAFill},
