@@ -1197,8 +1197,8 @@ void DrawStretchedPaintedLineUnderAWarp(CRenderContext& page) {
 
 // The warp moves it by more than its height.
 void DrawRecolouredPictureThatAWarpMoves(CRenderContext& page) {
-    const auto              mesh = test::MakeWarp(CRect(-15'000, -15'000, 215'000, 215'000), 0, true, false);
-    const CMeshSession      warped(&page, mesh.get());
+    const auto         mesh = test::MakeWarp(CRect(-15'000, -15'000, 215'000, 215'000), 0, true, false);
+    const CMeshSession warped(&page, mesh.get());
     FillBox(page, CRect(76'000, 18'000, 168'000, 109'000), gold);
     const CTransformSession small(&page, T2DLtGeneral(0.6, 0, 43'800, 0, 0.6, 21'000));
     const CBrushSession     brush(&page, blue);
