@@ -343,8 +343,8 @@ void CSWFRC::LookThroughCamera(Pose& pose, double share) {
 void CSWFRC::PositionPlacedSprite(const MotionPlacement& placement, int sprite, int depth, double share) {
     const bool    isMorph = placement.kind == MotionPlacement::Morph;
     const Pose    pose    = GetPose(placement.transform, share);
-    const OnStage before  = std::exchange(stage[depth], {sprite, pose, isMorph, true});
-    const bool    moves   = before.sprite == sprite && !isMorph;
+    const OnStage before  = std::exchange(stage[depth], {sprite, pose});
+    const bool    moves   = before.sprite == sprite;
     if (moves && before.pose == pose)
         return;
 
@@ -376,6 +376,8 @@ void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bo
                                bool stopAtFirst) {
     const int  count  = single ? 1 : frames;
     const auto depths = FindDepths(animationIDs);
+
+    std::unordered_map<int, int> stepDepths; // of morphs, by sprite
     if (progress)
         progress->SetRange(0, count, 1, false);
 
@@ -392,14 +394,21 @@ void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bo
                 return;
             const CArray<int>& sprites = placement.spriteIDs;
             const auto         found   = depths.find(placement.animationID);
+            const double       share   = double(frame) / count;
             if (placement.kind == MotionPlacement::Camera) {
                 camera = placement.transform;
-            } else if (found != depths.end() && !sprites.empty()) {
-                const bool isMorph = placement.kind == MotionPlacement::Morph;
-                PositionPlacedSprite(
-                    placement, sprites[isMorph ? std::min<size_t>(frame, sprites.size() - 1) : 0],
-                    isMorph ? found->second.first + morphSteps[placement.animationID]++ : found->second.last,
-                    double(frame) / count);
+            } else if (found == depths.end() || sprites.empty()) {
+                continue;
+            } else if (placement.kind == MotionPlacement::Morph) {
+                const int lastStep       = int(sprites.size()) - 1;
+                const int sprite         = sprites[std::min(frame, lastStep)];
+                const auto [step, isNew] = stepDepths.try_emplace(sprite);
+                if (isNew)
+                    step->second = found->second.first + morphSteps[placement.animationID]++;
+                PositionPlacedSprite(placement, sprite, step->second, share);
+                stage[step->second].isForOneFrame = frame < lastStep || frame == count - 1;
+            } else {
+                PositionPlacedSprite(placement, sprites[0], found->second.last, share);
             }
         }
         RemoveFromStage([](const OnStage& shown) { return !shown.inThisFrame; });
@@ -410,7 +419,7 @@ void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bo
         if (!script.empty())
             writer->SetFrameActions(CompileScript(script, *writer, GetDevice()));
         writer->ShowFrame(1);
-        RemoveFromStage([](const OnStage& shown) { return shown.isMorph; });
+        RemoveFromStage([](const OnStage& shown) { return shown.isForOneFrame; });
     }
     placements.clear();
 }

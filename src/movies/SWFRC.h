@@ -28,10 +28,12 @@ namespace TovixGDI {
 class CSWFRC : public CMotionRC {
 public:
     // The writer, which has been initialised, and the animation IDs are borrowed. An ID's place in the list
-    // is its object's depth; an object whose ID is missing there is not shown. Each step of a morph lies one
-    // depth higher than the last, so list its ID once for every step. The image setting stores pictures
-    // without loss when it is 0, and from 1 to 100 as JPEG of that quality, which makes photographs many
-    // times smaller.
+    // is its object's depth; an object whose ID is missing there is not shown. The image setting stores
+    // pictures without loss when it is 0, and from 1 to 100 as JPEG of that quality, which makes photographs
+    // many times smaller.
+    //
+    // Each step that a morph shows lies one depth higher than the last, also in later runs of frames. So list
+    // its ID as many times in a row as it shows steps in the whole movie; a step that is held counts once.
     //
     // The stage is measured in whole pixels of 740 units. A page in inches, such as 300 x 250 pixels of 750
     // units, becomes 304 x 253, and its pictures are resampled.
@@ -97,7 +99,7 @@ private:
     struct OnStage {
         int  sprite = -1;
         Pose pose;
-        bool isMorph = false, inThisFrame = false;
+        bool inThisFrame = true, isForOneFrame = false;
     };
 
     CRect  GetPixels(const CRect& onDevice) const;

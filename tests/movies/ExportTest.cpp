@@ -180,12 +180,33 @@ TEST(MovieExport, FramesPlaceMoveAndRemove) {
     movie.Show(5);
 
     const swf::Sprite timeline = movie.Read().timeline;
-    EXPECT_THAT(Story(timeline), ElementsAre("+1<5+2s", "~2", "~2s", "-1-2", "+1<5", "+6-1", "-6+7", "-7+8"));
+    EXPECT_THAT(Story(timeline), ElementsAre("+1<5+2s", "~2", "~2s", "-1-2", "+1<5", "+6-1", "-6+7", ""));
     EXPECT_THAT(Placed(timeline, 1).colours->add, ElementsAre(testing::AnyOf(29, 30), 0, 0, 0));
     EXPECT_THAT(Placed(timeline, 1).colours->multiply, // so that what is half transparent fades as slowly
                 ElementsAre(256, 256, 256, testing::AnyOf(171, 172)));
     EXPECT_EQ(Placed(timeline, 4).name, "object0");
-    EXPECT_EQ(Placed(timeline, 6, 1).id, Placed(timeline, 7, 1).id);
+}
+
+TEST(MovieExport, AMorphHoldsItsLastStepBeneathWhatLiesAboveIt) {
+    MovieExport movie;
+    movie.order = {1, 1, 1, 2};
+    MotionTransform moving;
+    moving.endX = 50 * MoviePixel;
+    for (const int steps : {2, 1}) {
+        movie.context.SetMorphDrawing(true);
+        movie.Object(1, moving, [&](CRenderContext& on) {
+            const CBrushSession brush(&on, RGB(0, 0, 0));
+            for (int step = 1; step <= steps; ++step) {
+                on.Rectangle(InPixels(0, 0, 10 * step, 10));
+                movie.context.EndMorphDrawStep();
+            }
+        });
+        movie.context.SetMorphDrawing(false);
+        movie.Box(2);
+        movie.Show(4);
+    }
+    EXPECT_THAT(Story(movie.Read().timeline),
+                ElementsAre("+1+4", "-1+2", "~2", "~2", "-2+3", "~3", "~3", "~3"));
 }
 
 TEST(MovieExport, EachMaskEndsAtItsOwnLastShape) {
