@@ -256,11 +256,23 @@ void TMRBitmap::SubstituteBitmap(const CLtBitmap* picture) {
 }
 
 void TMRBitmap::Play(CRenderContext* context, Paint, Paint, Mapper) const {
-    if (bitmap)
-        context->DrawBitmap(bitmap.get(), rect, filename);
+    context->DrawBitmap(bitmap.get(), rect, filename);
 }
 
 namespace {
+
+// Only of a resource does a render target show and tell the name.
+class MissingPicture : public IPictureResource {
+public:
+    explicit MissingPicture(const CString& name) : name(name) {}
+
+    Kernel::CPtr<const CBitmap> GetBitmap(bool) const override { return nullptr; }
+    const TCFileName&           GetFileName() const override { return name; }
+    CSize                       GetOriginalSize() const override { return {}; }
+
+private:
+    TCFileName name;
+};
 
 // Render targets know no key colours. Null: no memory.
 Kernel::CPtr<const CBitmap> WithoutKeyed(const CBitmap& picture, const CTransparencyAttributes& keys) {
@@ -289,8 +301,11 @@ Kernel::CPtr<const CBitmap> WithoutKeyed(const CBitmap& picture, const CTranspar
 // A render target colours a picture with the fill that it is given; a render context only recolours.
 void TMRBitmap::Play(IRenderTarget* target, Paint colouring, Paint, Mapper, const CGDIBrush* filling,
                      const CGDIPen* stroking) const {
-    if (!bitmap)
-        return;
+    constexpr auto quality = RenderTargetBitmapQuality::Bilinear;
+    if (!bitmap) {
+        const MissingPicture missing(filename);
+        return target->DrawBitmapResource(&missing, rect, filling, quality);
+    }
     Kernel::CPtr<const CGDIBrush> brush(filling);
     if (colouring || (filling && !filling->IsNone())) {
         const Kernel::CPtr<CFill> fill =
@@ -301,8 +316,7 @@ void TMRBitmap::Play(IRenderTarget* target, Paint colouring, Paint, Mapper, cons
     }
     const bool keyed = transparencyAttributes && transparencyAttributes->IsTransparent();
     const auto shown = keyed ? WithoutKeyed(*bitmap, *transparencyAttributes) : nullptr;
-    target->DrawBitmap(shown ? shown.get() : bitmap.get(), rect, brush.get(), stroking,
-                       RenderTargetBitmapQuality::Bilinear);
+    target->DrawBitmap(shown ? shown.get() : bitmap.get(), rect, brush.get(), stroking, quality);
 }
 
 #define TOVIX_EMBEDDED_METAFILE_IMPL(Kind, Handle, open)                                                     \

@@ -80,7 +80,7 @@ class TMRText : public RecordKind<TMRText> {
     Kernel::CPtr<const CGDIFont> font;
 };
 
-// Without a bitmap it draws nothing.
+// Without a bitmap it draws the box of a missing picture.
 class TMRBitmap : public RecordKind<TMRBitmap> {
     TOVIX_RECORD(TMRBitmap)
     TMRBitmap(const CRect&, Kernel::CPtr<const CBitmap>, const CString& filename); // which must not change

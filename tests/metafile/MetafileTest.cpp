@@ -199,6 +199,28 @@ TEST(OwnMetafile, APictureShowsTheSameOnBothRoadsWhateverBrushIsPushed) {
         }
 }
 
+TEST(OwnMetafile, AMissingPictureIsItsBoxWithItsName) {
+    const CRect box(4000, 4000, 64000, 34000);
+    const auto  draw = [&](CRenderContext& on) { on.DrawBitmap(nullptr, box, u"bridge.png"); };
+    Page        direct, played;
+    Target      directTarget, playedTarget;
+    draw(direct);
+    directTarget.DrawPictureBox(box, u"bridge.png", true);
+
+    const auto document = Recorded(draw)->Clone();
+    document->Play(&played, box);
+    CStringArray warnings;
+    playedTarget.BeginDraw();
+    document->Play(&playedTarget, box);
+    EXPECT_EQ(playedTarget.EndDraw(warnings), 0);
+    test::Show(*played.GetBitmap(), "own-metafile-missing");
+    test::Show(*playedTarget.GetBitmap(), "own-metafile-missing-target");
+    EXPECT_EQ(GetLargestDifference(*direct.GetBitmap(), *played.GetBitmap()), 0);
+    EXPECT_EQ(GetLargestDifference(*directTarget.GetBitmap(), *playedTarget.GetBitmap()), 0);
+    EXPECT_EQ(played.GetDevice()->GetOutputWarnings(), direct.GetDevice()->GetOutputWarnings());
+    EXPECT_EQ(warnings, direct.GetDevice()->GetOutputWarnings());
+}
+
 TEST(OwnMetafile, AWorldTransformThatIsSetReplacesThoseBefore) {
     const auto draw = [](CRenderContext& on) {
         Paint(on, sheet, white);
