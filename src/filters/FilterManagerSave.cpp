@@ -3,6 +3,7 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/FileName.h"
 #include "platform/pixels/FormatKinds.h"
+#include "platform/pixels/PixelRows.h"
 #include "src/bitmaps/Copies.h"
 #include "src/colour/ColourProfile.h"
 #include "src/filters/FilterManager.h"
@@ -61,6 +62,23 @@ bool SaveSuiting(FilterManager& manager, Filter* filter, Target& target, const C
            SaveWith(manager, filter, target, bitmap, &settings);
 }
 
+// Beside what is clear. Soft edges are more than one: a bit cannot show them.
+bool HasOneColour(const CBitmap& bitmap) {
+    const CPtr<const CBitmap> picture = CopyWithAlpha(bitmap);
+    if (!picture)
+        return false;
+    const uint64_t alpha = TovixPixels::GetStoredRows(picture->GetIteratorType()).alpha;
+    uint64_t       first = 0;
+    const auto     fits  = [&](uint64_t word) {
+        if (!(word & alpha))
+            return true;
+        if (!first)
+            first = word | alpha;
+        return word == first;
+    };
+    return ScanStored(picture->GetSourceView(), [&](auto words) { return std::ranges::all_of(words, fits); });
+}
+
 void ChooseCompression(tagExportInfo& settings, int compression, bool isIndex) {
     switch (compression) {
     case CompressionPreset::Most:
@@ -115,6 +133,8 @@ bool FilterManager::DefaultExportSettings(tagExportInfo* settings, const Filter*
             Kernel::NearestSupportedFormat(settings->pixelFormat, caps.transparentFormats);
     }
     settings->Validate(caps);
+    if (settings->transparent && settings->pixelFormat == Kernel::SupportedFormat::Pal1)
+        settings->transparent = HasOneColour(*bitmap); // there is no room for more
     if (filter->GetGuid() == FormatId::FaxG4) {
         settings->palette     = PaletteType::Grey;
         settings->transparent = false;

@@ -255,6 +255,28 @@ TEST_F(Export, NoOpaquePixelTurnsTransparentInAnyPalette) {
         }
 }
 
+// A sign on a plate, or the plate alone, and nothing around it
+TEST_F(Export, AtOneBitALogoStaysReadable) {
+    constexpr COLORREF brown = RGB(150, 80, 20), cream = RGB(250, 240, 230);
+    const CRect        plate(4, 4, 36, 20), sign(10, 8, 30, 16);
+    for (const GUID& format : {FormatId::Gif, FormatId::Png})
+        for (const auto& [ink, rim, around, differs] : {std::tuple(cream, 255u, 255u, CPoint(5, 5)),
+                                                        {brown, 128, 255, CPoint()},
+                                                        {brown, 255, 0, CPoint()}}) {
+            CLtBitmap logo(CSize(40, 24), 32);
+            logo.Clear(0);
+            logo.Clear(rim << 24 | brown, &plate);
+            logo.Clear(0xFF000000 | ink, &sign);
+            logo.SetTransparent(true);
+            Filter::RawData file;
+            ASSERT_TRUE(filters.Save(static_cast<CBitmap*>(&logo), file, format, 1,
+                                     CompressionPreset::Default, false));
+            const auto saved = filters.Load(file->GetBytes(), nullptr);
+            EXPECT_EQ(Channel(Seen(*saved, 0, 0), 3), around);
+            EXPECT_NE(Seen(*saved, 20, 12), Seen(*saved, differs.x, differs.y));
+        }
+}
+
 TEST(Matte, DeepColoursKeepTheirDepth) {
     const View view = test::Picture(Layout::Rgb64, {0xFFFF'0001'0002'0003, 0x00FF'0000'0000'0000, 0});
     EXPECT_TRUE(ScanPartialAlpha(view));
