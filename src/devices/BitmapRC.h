@@ -29,7 +29,8 @@ class CLtBitmap;
 // CBitmapDeviceBlenderThreadSession is open, small ones do too; the pixels are the same either way.
 class CBitmapRC : public CRenderContext {
 public:
-    // Blending is done in 32 bits; other depths are converted there and back for every shape.
+    // Blending is done in 32 bits; other depths are converted there and back for every shape. Depth16 keeps
+    // 5, 6 and 5 bits of a colour and reads the others as 0: its white is 248, 252, 248, in saved files too.
     enum BIT_DEPTH : int {
         Depth1  = 1,
         Depth4  = 4,
