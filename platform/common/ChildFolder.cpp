@@ -19,6 +19,7 @@
 namespace {
 
 constexpr const char* systemFolders = "/usr/bin:/bin";
+constexpr const char* noPlace       = "there is no place for temporary files";
 
 // Empty: not installed. Folders that are not absolute would mean the child's own.
 std::string FindProgram(const std::string& name, std::string_view folders) {
@@ -75,16 +76,18 @@ pid_t Spawn(const std::string& folder, std::vector<std::string> command,
     return failed ? 0 : child;
 }
 
-// Until it has ended or its time is up. It is not reaped, so its number stays its own.
-void AwaitEnd(pid_t child, int seconds) {
+// Until it has ended or its time is up, which is false. It is not reaped, so its number stays its own.
+bool AwaitEnd(pid_t child, int seconds) {
     using Clock    = std::chrono::steady_clock;
     const auto end = Clock::now() + std::chrono::seconds(seconds);
     pollfd     watched{int(syscall(SYS_pidfd_open, child, 0)), POLLIN}; // without one, poll only sleeps
-    for (siginfo_t ended{}; waitid(P_PID, child, &ended, WEXITED | WNOHANG | WNOWAIT) == 0 && !ended.si_pid &&
-                            Clock::now() < end;)
+    siginfo_t  ended{};
+    while (waitid(P_PID, child, &ended, WEXITED | WNOHANG | WNOWAIT) == 0 && !ended.si_pid &&
+           Clock::now() < end)
         poll(&watched, 1, watched.fd < 0 ? 2 : 100);
     if (watched.fd >= 0)
         close(watched.fd);
+    return ended.si_pid != 0;
 }
 
 } // namespace
@@ -103,7 +106,11 @@ ChildFolder::~ChildFolder() {
 }
 
 bool ChildFolder::Put(const char* name, std::span<const BYTE> bytes) {
-    return !path.empty() && TCFileName(FromUtf8(path + '/' + name)).Save(bytes.data(), bytes.size());
+    const bool stored =
+        !path.empty() && TCFileName(FromUtf8(path + '/' + name)).Save(bytes.data(), bytes.size());
+    if (!stored)
+        failure = noPlace;
+    return stored;
 }
 
 Kernel::CPtr<Kernel::RefRawData> ChildFolder::Get(const char* name) const {
@@ -119,36 +126,45 @@ std::optional<int> ChildFolder::Run(std::span<const std::string> arguments, cons
     const std::string folders = given ? given : systemFolders;
     const std::string program = arguments.empty() ? "" : FindProgram(arguments[0], folders);
     const std::string limiter = FindProgram("prlimit", systemFolders);
-    if (path.empty() || program.empty() || limiter.empty())
-        return {};
+    const auto        fail    = [&](const std::string& cause) {
+        failure = cause;
+        return std::nullopt;
+    };
+    if (path.empty())
+        return fail(noPlace);
+    if (program.empty() || limiter.empty())
+        return fail((program.empty() && !arguments.empty() ? arguments[0] : "prlimit") + " is not installed");
 
     // Not the host's, which may be low: a page whose fonts cannot be opened ends at its first text.
     constexpr rlim_t usualFiles = 1024;
     rlimit           files{};
     getrlimit(RLIMIT_NOFILE, &files);
 
-    std::vector<std::string> command = {limiter,
-                                        "--core=0",
-                                        "--cpu=" + std::to_string(limits.seconds),
-                                        "--data=" + std::to_string(limits.memory), // what it reserves is free
-                                        "--fsize=" + std::to_string(limits.fileSize),
-                                        "--nofile=" + std::to_string(std::min(files.rlim_max, usualFiles)) +
-                                            ':',
-                                        "--",
-                                        program};
+    std::vector<std::string> command = {
+        limiter,
+        "--core=0",
+        "--cpu=" + std::to_string(limits.seconds + 1), // the clock comes first and is told
+        "--data=" + std::to_string(limits.memory),     // what it reserves is free
+        "--fsize=" + std::to_string(limits.fileSize),
+        "--nofile=" + std::to_string(std::min(files.rlim_max, usualFiles)) + ':',
+        "--",
+        program};
     command.insert(command.end(), arguments.begin() + 1, arguments.end());
     std::vector<std::string> variables = {"PATH=" + folders, "HOME=" + path, "TMPDIR=" + path};
     variables.insert(variables.end(), environment.begin(), environment.end());
 
     const pid_t child = Spawn(path, std::move(command), std::move(variables));
     if (!child)
-        return {};
-    AwaitEnd(child, limits.seconds);
+        return fail(arguments[0] + " cannot be started");
+    const bool ended = AwaitEnd(child, limits.seconds);
     kill(-child, SIGKILL);
     int   status = 0;
     pid_t reaped;
     do
         reaped = waitpid(child, &status, 0);
     while (reaped < 0 && errno == EINTR);
-    return reaped == child && WIFEXITED(status) ? std::optional(WEXITSTATUS(status)) : std::nullopt;
+    if (reaped == child && WIFEXITED(status))
+        return WEXITSTATUS(status);
+    return fail(arguments[0] + (ended ? " crashed, or went beyond its limits"
+                                      : " took longer than " + std::to_string(limits.seconds) + " seconds"));
 }

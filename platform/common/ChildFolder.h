@@ -30,8 +30,11 @@ public:
     std::optional<int> Run(std::span<const std::string> arguments, const Limits&,
                            std::span<const std::string> environment = {});
 
+    // Why the last call gave nothing: "gs is not installed"
+    const std::string& GetFailure() const { return failure; }
+
     std::string GetPath() const { return path; }
 
 private:
-    std::string path;
+    std::string path, failure;
 };

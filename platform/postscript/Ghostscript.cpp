@@ -194,7 +194,7 @@ std::vector<BYTE> WithPageSaved(Bytes program) {
 
 // What the log is to know of a run
 struct Report {
-    std::string              error; // empty: none
+    std::string              failure, error; // to run, and in the program; empty: none
     std::vector<std::string> mixedInks;
     std::set<std::string>    spotColours; // that are still named
 };
@@ -222,12 +222,13 @@ Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view 
         arguments.insert(arguments.end(), more.begin(), more.end());
 
     ChildFolder folder;
-    if (!folder.Put("startup.ps", {reinterpret_cast<const BYTE*>(prologue.data()), prologue.size()}) ||
-        !folder.Put("in.ps", WithPageSaved(program)))
-        return nullptr;
-    const std::optional<int> status = folder.Run(arguments, {.seconds = timeLimit});
+    const bool  prepared =
+        folder.Put("startup.ps", {reinterpret_cast<const BYTE*>(prologue.data()), prologue.size()}) &&
+        folder.Put("in.ps", WithPageSaved(program));
+    const std::optional<int> status = prepared ? folder.Run(arguments, {.seconds = timeLimit}) : std::nullopt;
     if (report)
-        *report = {status.value_or(0) != 0 ? FindError(folder.Get("out")) : "",
+        *report = {status ? "" : folder.GetFailure(),
+                   status.value_or(0) != 0 ? FindError(folder.Get("out")) : "",
                    FindMixedInks(folder.Get("out")),
                    {}};
     return status ? folder.Get("page") : nullptr;
@@ -273,14 +274,18 @@ struct Raster {
     Kernel::CPtr<Kernel::RefRawData> file;
     CSize                            size;
     size_t                           rowBytes = 0;
-    Bytes                            rows; // none: it failed
+    Bytes                            rows;    // none: it failed
+    std::string                      failure; // to run at all
 };
 
 Raster RunRasteriser(Bytes program, bool inks, Arguments options) {
     options.insert(options.end(), {inks ? "-sDEVICE=pamcmyk32" : "-sDEVICE=ppmraw", "-dTextAlphaBits=4",
                                    "-dGraphicsAlphaBits=4"});
-    Raster page{
-        RunGhostscript(program, startupOfPage, options, {"-c", "showpage"})}; // many EPS files have none
+    Report report;
+    Raster page{RunGhostscript(program, startupOfPage, options,
+                               {"-c", "showpage"}, // many EPS files have none
+                               &report)};
+    page.failure = report.failure;
     if (!page.file)
         return page;
 
@@ -306,7 +311,8 @@ Raster RunRasteriser(Bytes program, bool inks, Arguments options) {
     return page;
 }
 
-void SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& device) {
+// Answers what kept Ghostscript from it.
+std::string SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& device) {
     constexpr double unitsPerInch = 72 * unitsPerPoint, mostPixels = 1 << 26;
     const double     allowed = std::min(mostPixels, 0.9 * double(TovixIMG::Codec::GetPixelLimit()));
     const double     area    = (page.right - page.left) * (page.bottom - page.top);
@@ -315,7 +321,7 @@ void SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& devi
 
     const Raster raster = RunRasteriser(program, device.IsInks(), {"-dEPSCrop", FormatA("-r%d", dpi)});
     if (raster.rows.empty())
-        return;
+        return raster.failure;
     const CRect box = page.Round();
     PSDVIMGS    image{raster.size.cx,
                    raster.size.cy,
@@ -326,6 +332,7 @@ void SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& devi
     for (int y = 0; y < raster.size.cy; ++y)
         device.Send(ImageRow, PSDVIMGR{raster.rows.subspan(y * raster.rowBytes, raster.rowBytes)});
     device.Send(ImageEnd);
+    return {};
 }
 
 // False: no drawing can be made while so much is kept, so it must be sent with less.
@@ -349,9 +356,11 @@ bool SendPage(Bytes program, DeviceLink& device, Kept kept, Report& report) {
     device.StartPage();
     if (!chart.empty() || kept == Kept::Mixtures)
         return false;
-    SendAsPicture(program, page, device);
+    report.failure = SendAsPicture(program, page, device);
     return true;
 }
+
+void TellFailure(const std::string& failure) { TCTraceError("A PostScript file is not drawn: " + failure); }
 
 } // namespace
 
@@ -396,7 +405,9 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
     for (const std::string& ink : report.mixedInks)
         TCTraceError(
             FormatA("Some gradients in %s, or what mixes it with other inks, print in process inks", ink));
-    if (!report.error.empty())
+    if (!report.failure.empty())
+        TellFailure(report.failure);
+    else if (!report.error.empty())
         TCTraceError("A PostScript file is drawn only up to an error in it: " + report.error);
     else if (text.find("%%Page:") != text.npos && text.rfind("%%EOF") == text.npos &&
              text.rfind("showpage") == text.npos)
@@ -408,7 +419,9 @@ HBITMAP Rasterise(Bytes given, CSize size) {
     if (program.empty() || std::min(size.cx, size.cy) < 1 ||
         int64_t(size.cx) * size.cy > TovixIMG::Codec::GetPixelLimit())
         return nullptr;
-    const Raster  raster = RunRasteriser(program, false, {"-dFitPage", FormatA("-g%dx%d", size.cx, size.cy)});
+    const Raster raster = RunRasteriser(program, false, {"-dFitPage", FormatA("-g%dx%d", size.cx, size.cy)});
+    if (!raster.failure.empty())
+        TellFailure(raster.failure);
     const HBITMAP pixels = raster.rows.empty()
                                ? nullptr
                                : TovixPixels::PixelStore::Make(raster.size.cx, raster.size.cy,

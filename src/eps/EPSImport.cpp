@@ -4,6 +4,7 @@
 #include "src/colour/ColourManager.h"
 #include "src/eps/EPSDriver.h"
 #include "src/eps/EpsStructure.h"
+#include "src/filters/Refusal.h"
 #include "src/metafile/MetafileFiles.h"
 
 #include <algorithm>
@@ -31,13 +32,32 @@ std::optional<CSize> FindPageSize(std::span<const BYTE> file) {
     return box && !box->IsRectEmpty() ? std::optional(box->Size()) : std::nullopt;
 }
 
+constexpr const char* noPostScript = "it is no PostScript";
+
+std::string WhyNothing(std::span<const BYTE> file) {
+    const bool isPostScript = !TovixPostScript::FindProgram(EpsStructure(file).postscript).empty();
+    return file.empty() ? "it is empty" : isPostScript ? PictureRequest::noPicture : noPostScript;
+}
+
+// What import(bytes) makes of the file, whose name the log then tells
+template <class Import>
+auto ImportFile(const CString& path, Import import) {
+    const PictureRequest request;
+    const auto           file    = IsPostScriptFile(path) ? Kernel::RefRawData::Load(path) : nullptr;
+    auto                 picture = file ? import(file->GetBytes()) : nullptr;
+    if (!picture)
+        request.RefuseContent(path, file ? WhyNothing(file->GetBytes()) : noPostScript);
+    return picture;
+}
+
 } // namespace
 
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImportInfo* given,
                                      const Filter::RawData& profile) {
-    const tagImportInfo wanted(given);
-    const bool          inks = wanted.GetColourOrder() == Kernel::ColourOrder::Cmyk;
-    EPSDriver           driver;
+    const PictureRequest request;
+    const tagImportInfo  wanted(given);
+    const bool           inks = wanted.GetColourOrder() == Kernel::ColourOrder::Cmyk;
+    EPSDriver            driver;
     driver.SetResolution(wanted.GetDpi());
     driver.SetCMYK(inks);
     if (const IColourManager* manager = wanted.GetColourManager())
@@ -48,18 +68,17 @@ std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImport
     std::vector<BYTE> storage;
     TovixPostScript::Interpret(EpsStructure(file).GetProgram(storage), config);
     std::unique_ptr<TMetaFile> document = driver.GetMetaFile();
-    if (document) {
-        document->SetDataSize(DWORD(file.size()));
-        if (const auto page = FindPageSize(file))
-            document->GetRecords().SetBounds(GetPageBox(*page));
-    }
+    if (!document)
+        return request.Refuse({}, WhyNothing(file));
+    document->SetDataSize(DWORD(file.size()));
+    if (const auto page = FindPageSize(file))
+        document->GetRecords().SetBounds(GetPageBox(*page));
     return document;
 }
 
 std::unique_ptr<TMetaFile> ImportEPS(const CString& path, const tagImportInfo* wanted,
                                      const Filter::RawData& profile) {
-    const auto file = IsPostScriptFile(path) ? Kernel::RefRawData::Load(path) : nullptr;
-    return file ? ImportEPS(file->GetBytes(), wanted, profile) : nullptr;
+    return ImportFile(path, [&](std::span<const BYTE> file) { return ImportEPS(file, wanted, profile); });
 }
 
 Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE> file, const tagImportInfo* given,
@@ -89,8 +108,8 @@ Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE> file, const tagImp
 }
 
 Kernel::CPtr<CBitmap> ImportEPS(const CString& path, const tagImportInfo* wanted) {
-    const auto file = IsPostScriptFile(path) ? Kernel::RefRawData::Load(path) : nullptr;
-    return file ? ImportEPSAsBitmap(file->GetBytes(), wanted, nullptr) : nullptr;
+    return ImportFile(path,
+                      [&](std::span<const BYTE> file) { return ImportEPSAsBitmap(file, wanted, nullptr); });
 }
 
 } // namespace TovixGDI

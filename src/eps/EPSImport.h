@@ -20,7 +20,7 @@ namespace TovixGDI {
 // hides them, which the log tells. Process inks with nothing beneath them in the file hide what the host has
 // drawn there.
 //
-// Null: nothing was drawn.
+// Null: nothing was drawn. The log tells why.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
                                      const Filter::RawData& profile);
 std::unique_ptr<TMetaFile> ImportEPS(const CString&         path, const Filter::tagImportInfo*,

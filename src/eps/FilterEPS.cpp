@@ -177,9 +177,10 @@ bool FilterEPS::Describe(Bytes file, ImageInfo& info, const tagImportInfo* wante
         info.width  = ToInt(double(box->Width()) * settings.resolution / pointsPerInch);
         info.height = ToInt(double(box->Height()) * settings.resolution / pointsPerInch);
     } else {
-        const bool          told     = dynamic_cast<const EPSImportInfo*>(given);
-        const tagImportInfo asked    = told ? WithSettings(wanted, settings) : tagImportInfo(wanted);
-        const auto          document = ImportEPS(file, &asked, nullptr);
+        const bool           told  = dynamic_cast<const EPSImportInfo*>(given);
+        const tagImportInfo  asked = told ? WithSettings(wanted, settings) : tagImportInfo(wanted);
+        const PictureRequest question; // which needs no word in the log
+        const auto           document = ImportEPS(file, &asked, nullptr);
         if (const bool known = document && GetInfoFromMetafile(document.get(), info); !known || !told)
             return known;
     }

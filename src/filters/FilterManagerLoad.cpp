@@ -206,9 +206,12 @@ LtBitmap FilterManager::Load(Bytes file, int bitsPerPixel, const GUID& format, b
 Bitmap FilterManager::Load(Bytes file, const CString& extension, int subsampling) {
     if (file.empty())
         return nullptr;
-    tagImportInfo wanted = Subsampled(subsampling);
-    const Bitmap  bitmap = Announce(*this, LoadAs(ImportFilterFromExtn(extension), file, &wanted));
-    return bitmap ? bitmap : Load(file, &wanted);
+    const PictureRequest request;
+    tagImportInfo        wanted = Subsampled(subsampling);
+    Bitmap               bitmap = Announce(*this, LoadAs(ImportFilterFromExtn(extension), file, &wanted));
+    if (!bitmap)
+        bitmap = Load(file, &wanted);
+    return bitmap ? bitmap : request.Refuse(file);
 }
 
 bool FilterManager::Load(Bytes file, CBitmap& into, const GUID& format, tagImportInfo* wanted) try {

@@ -5,6 +5,7 @@
 #include "platform/common/Memory.h"
 #include "platform/objects/File.h"
 #include "platform/objects/FileName.h"
+#include "platform/postscript/Interpreter.h"
 
 namespace TovixGDI {
 
@@ -35,10 +36,13 @@ std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {
         info.format                                   = codec->GetFormat().id;
         return WhyUndecodable(info);
     }
-    return file.empty() ? "it is empty" : codec ? damagedOrRare : "its format is unknown, or it is damaged";
+    if (file.empty())
+        return "it is empty";
+    const bool isPostScript = !TovixPostScript::FindProgram(file).empty();
+    return codec ? damagedOrRare : isPostScript ? noPicture : "its format is unknown, or it is damaged";
 }
 
-std::string PictureRequest::WhyUnreadable(const CString& path) try {
+std::string PictureRequest::WhyUnreadable(const CString& path, const std::string& knownCause) try {
     const TCFileName name(path);
     if (!name.Exists())
         return "there is no such file";
@@ -55,7 +59,7 @@ std::string PictureRequest::WhyUnreadable(const CString& path) try {
     if (!file.Open(path, CFile::modeRead))
         return "it cannot be opened";
     head.resize(file.Read(head.data(), head.size()));
-    return WhyUnreadable(Filter::Bytes(head));
+    return head.empty() || knownCause.empty() ? WhyUnreadable(Filter::Bytes(head)) : knownCause;
 } catch (const CFileException&) {
     return "it cannot be read";
 }

@@ -22,15 +22,21 @@ public:
     std::nullptr_t Refuse(const CString& path) const { return Refuse(path, WhyUnreadable(path)); }
     std::nullptr_t Refuse(Filter::Bytes file) const { return Refuse({}, WhyUnreadable(file)); }
 
+    // By a reader of one format alone, who knows the cause unless the file cannot be read at all
+    std::nullptr_t RefuseContent(const CString& path, const std::string& cause) const {
+        return Refuse(path, WhyUnreadable(path, cause));
+    }
+
     static void Cancel() { cancelled = true; } // the user did, while a filter asked him
 
     static constexpr const char* overLimit = "it has more pixels than the host allows";
+    static constexpr const char* noPicture = "its PostScript gives no picture";
     static std::string           WhyUndecodable(const ImageInfo&); // though its head is sound
 
     static void TellLoss(const CString& name, const std::string& loss); // of a picture that is imported
 
 private:
-    static std::string WhyUnreadable(const CString& path);
+    static std::string WhyUnreadable(const CString& path, const std::string& knownCause = {});
     static std::string WhyUnreadable(Filter::Bytes);
 
     static inline thread_local int  depth     = 0;

@@ -4,6 +4,7 @@
 #include "platform/objects/PropertyHelpers.h"
 #include "src/eps/EPSImport.h"
 #include "src/eps/FilterEPS.h"
+#include "src/filters/Refusal.h"
 #include "src/metafile/MetafileFiles.h"
 #include "src/resources/Formats.h"
 #include "src/resources/Texts.h"
@@ -158,6 +159,7 @@ void TMetaFileResource::ReloadForRC(int xDpi, int yDpi, bool cmyk) const {
     tagImportInfo wishes = GetWishes(nullptr);
     wishes.SetDpi({xDpi, yDpi});
     wishes.SetColourOrder(order);
+    const PictureRequest request; // what is held stays
     if (const RawData file = GetResourceData())
         if (Document finer = ImportEPS(file->GetBytes(), &wishes, nullptr)) {
             FitMarks(finer.get());

@@ -174,7 +174,42 @@ TEST_F(Eps, FilesImportByTheirPaths) {
         ASSERT_TRUE(drawing);
         ExpectRedAboveBlue(Played(*drawing, {0, 0, 72, 36}).get());
     }
-    EXPECT_FALSE(ImportEPS(Name("missing.eps"), &wishes, nullptr));
+}
+
+TEST_F(Eps, TheLogTellsWhyThereIsNoDrawing) {
+    Put("empty.eps", {});
+    Put("page.pdf", AsFile("%PDF-1.4\n" + std::string(200, ' ')));
+    Put("bare.eps", Program("showpage"));
+    Put("endless.eps", Program("{} loop"));
+    Run("convert -size 3x2 xc:red picture.png");
+    const int     limit = TovixPostScript::SetTimeLimit(1);
+    std::string   log;
+    const Setting logging(Host().log, [&](std::string_view text) { log.append(text) += "|"; });
+    const auto    expect = [&](const std::string& name, const std::string& cause, const std::string& before) {
+        SCOPED_TRACE(name);
+        const std::string told = before + ToUtf8(Name(name)) + " is not imported: " + cause + "|";
+        EXPECT_FALSE(ImportEPS(Name(name), nullptr, nullptr));
+        EXPECT_EQ(std::exchange(log, {}), told);
+        EXPECT_FALSE(ImportEPS(Name(name), nullptr)); // as a bitmap
+        EXPECT_EQ(std::exchange(log, {}), told);
+    };
+    expect("missing.eps", "there is no such file", "");
+    expect("empty.eps", "it is empty", "");
+    expect("page.pdf", "it is no PostScript", "");
+    expect("picture.png", "it is no PostScript", "");
+    expect("bare.eps", "its PostScript gives no picture", "");
+    const std::string notDrawn  = "A PostScript file is not drawn: gs ",
+                      noPicture = "its PostScript gives no picture";
+    expect("endless.eps", noPicture, notDrawn + "took longer than 1 seconds|");
+
+    const std::string path = getenv("PATH");
+    setenv("PATH", "/nowhere", 1);
+    expect("plain.eps", noPicture, notDrawn + "is not installed|");
+    setenv("PATH", path.c_str(), 1);
+    TovixPostScript::SetTimeLimit(limit);
+
+    EXPECT_FALSE(ImportEPS(Get("page.pdf"), nullptr, nullptr));
+    EXPECT_EQ(log, "A picture is not imported: it is no PostScript|");
 }
 
 TEST_F(Eps, PreviewsComeFromFileAndMemory) {
