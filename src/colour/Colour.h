@@ -48,7 +48,8 @@ public:
     virtual DWORD GetUntintedKYMC() const = 0;
     virtual void  SetRGB(DWORD rgb)       = 0;
 
-    // Per cent: -100 is black, 100 is white.
+    // Per cent: -100 is black, 100 is white. On its own plate a spot colour gets no darker than its full ink:
+    // what is below 0 prints there as 0.
     short GetTint() const { return tint; }
     void  SetTint(short percent) { tint = percent; }
 
