@@ -6,6 +6,7 @@
 namespace TovixGDI {
 
 // Places the objects of a chain along the path, scaled so that together they are as high as the line is wide.
+// They lie on it whatever the alignment is; SetOffset moves them.
 class CLineStyleChain : public PatternLineStyle<CLineStyleChain> {
     TOVIX_CLASS(CLineStyleChain)
 public:
