@@ -7,7 +7,9 @@
 namespace TovixGDI {
 
 // The repeating pattern of a technical drawing: dashes, dots, spaces, texts and shapes. It is laid so that
-// both ends of the path fall into dashes where that can be done. Add the segments, then set the width.
+// both ends of the path fall into dashes where that can be done. Add the segments, then set the width. A
+// closed path gets an even frame by a scale at which its length (T2DCurveMetrics) is a whole number of
+// patterns.
 class CLineStyleCAD : public PatternLineStyle<CLineStyleCAD> {
     TOVIX_CLASS(CLineStyleCAD)
 public:

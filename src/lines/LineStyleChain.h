@@ -7,6 +7,10 @@ namespace TovixGDI {
 
 // Places the objects of a chain along the path, scaled so that together they are as high as the line is wide.
 // They lie on it whatever the alignment is; SetOffset moves them.
+//
+// The first lies where the path starts, and on a closed path the last may cover it. The frame is even if the
+// chain's spacing, times GetWidth() / GetChainWidth(), is a hair more than the path's length
+// (T2DCurveMetrics) divided by a whole number.
 class CLineStyleChain : public PatternLineStyle<CLineStyleChain> {
     TOVIX_CLASS(CLineStyleChain)
 public:
