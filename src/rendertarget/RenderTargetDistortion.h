@@ -10,7 +10,7 @@ namespace TovixGDI {
 // that is pushed inside it, or the world as it stands while there is none.
 class RenderTargetDistortion : public Kernel::CRefCount {
 public:
-    virtual bool IsDistortFills() const      = 0;
+    virtual bool IsDistortFills() const      = 0; // the pictures of DrawBitmap; a brush never bends
     virtual bool IsDistortLineStyles() const = 0; // false: lines follow the bent path and keep their width
 
     virtual void DistortPolyPolygon(T2DPolyPolygon&, double accuracy) const = 0; // world units
