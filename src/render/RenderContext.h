@@ -19,6 +19,7 @@ class CFrameParams;
 class CGDIMetafile;
 class CMemoryBitmap;
 class COutlineGenerator;
+struct BorderShape;
 struct TextRun;
 
 // The host's drawing of a page
@@ -345,6 +346,8 @@ protected:
     virtual void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&);
     virtual void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
                                    Texture::CTextureBase*, RC_BorderFlags); // through DoDrawBitmap
+    void         DrawBorderPicture(const IPictureTube&, const BorderShape&, const T2DLtGeneral& toPixels,
+                                   const CRect& area); // in pixels
 
     // For playing a handle: the registered player, or a picture box
     void PlayWithRegisteredPlayer(const MetafileHandle&, const CRect&, const CString& name, int options,

@@ -113,21 +113,21 @@ TEST(Border, ShowsItsTilesUprightAtAnyScale) {
         EXPECT_LE(Compare(DrawBorder(tube, units), page).most, 1) << units;
 }
 
-TEST(Border, IsRecordedFinelyEnoughForPagesOfAnyUnit) {
+TEST(Border, IsRecordedInItsPlaceAndAsFineAsItsTiles) {
     const Tube              tube;
     const TovixPixels::View page = DrawBorder(tube, 500);
     for (const double units : {1, 10, 100, 500, 750}) {
+        const CRect     place = T2DLtScale(units).ApplyTo(CRect(20, 20, 220, 160), true);
         TovixMetaFileRC recorder;
-        recorder.DrawTiledBorder(tube, T2DLtScale(units).ApplyTo(CRect(20, 20, 220, 160), true), thirds,
-                                 RoundHalfUp(20 * units), nullptr, AllSides);
+        recorder.DrawTiledBorder(tube, place, thirds, RoundHalfUp(20 * units), nullptr, AllSides);
         const auto metafile = recorder.DetachMetaFile();
-        CBitmapRC  context;
+        EXPECT_EQ(metafile->GetBBox(), place) << units;
+        CBitmapRC context;
         context.Create(paper, CBitmapRC::Depth32);
         context.Clear(0xFFFFFFFF);
         const CTransformSession world(&context, T2DLtScale(1 / units));
         metafile->Play(&context, metafile->GetBBox());
-        // A picture lies on whole pixels, which moves its rim by up to one.
-        EXPECT_LE(Compare(*context.GetBitmap(), page).mean, 25) << units;
+        EXPECT_LE(Compare(*context.GetBitmap(), page).most, 1) << units;
     }
 }
 
