@@ -5,6 +5,7 @@
 #include "src/attributes/FineLine.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MemoryBitmap.h"
+#include "src/fills/pictures/FrameParams.h"
 #include "src/render/DrawingSessions.h"
 #include "src/text/PictureName.h"
 
@@ -63,6 +64,17 @@ void DrawBoxAsShapes(CRenderContext& context, CRect box, const CString& name, bo
     context.TextOutW(box.TopLeft(), text, TextAlign::Top);
 }
 
+// For a rectangle that is now given in other units
+CFrameParams FitTo(const CRect& place, const CRect& rect, const CFrameParams& frame) {
+    if (place == rect)
+        return frame;
+    const double perUnit = double(place.Width()) / rect.Width();
+    const auto   scaled  = [=](double units) { return perUnit * (units == 0 ? 1 : units); };
+    CFrameParams fitting = frame;
+    fitting.logicalUnits = {scaled(frame.logicalUnits.GetX()), scaled(frame.logicalUnits.GetY())};
+    return fitting;
+}
+
 } // namespace
 
 Kernel::CPtr<const CBitmap> IPictureResource::GetFullBitmap() const { return GetBitmap(true); }
@@ -72,20 +84,25 @@ MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.
 // ---- Bitmaps
 
 // A warp that leaves pictures as they are only bends their outline. Where that leaves the picture is nothing.
+// Where units can be seen, a picture is bent in finer ones.
 template <class Drawing>
 void CRenderContext::DrawWithinPicture(const CBitmap* picture, const CRect& rect, Drawing draw) {
+    if (!picture || IsRecording() || !IsMeshApplied())
+        return draw(rect);
     std::optional<ClipAreaSession> ends;
-    if (picture && !IsRecording() && IsMeshApplied() && !BitmapDrawRequiresWarping()) {
+    if (!BitmapDrawRequiresWarping()) {
         const UnwarpedSession unwarped(*this);
         ends.emplace(*this, T2DArrayPoint(rect, true));
     }
-    draw();
+    const T2DArrayPoint corners(rect, false);
+    const FineShape     fine(this, corners);
+    draw(CRect((*fine)[0], (*fine)[2]));
 }
 
 void CRenderContext::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
     DrawAsObject([&] {
         const CBitmap* const picture = GetIfThere(bitmap, name, GetDevice());
-        DrawWithinPicture(picture, rect, [&] { DoDrawBitmap(picture, rect, name); });
+        DrawWithinPicture(picture, rect, [&](const CRect& place) { DoDrawBitmap(picture, place, name); });
     });
 }
 
@@ -105,7 +122,8 @@ void CRenderContext::DrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect
                                         const Kernel::CPtr<CMemoryBitmap>& mask, const CString& name) {
     DrawAsObject([&] {
         const CBitmap* const picture = GetIfThere(bitmap, name, GetDevice());
-        DrawWithinPicture(picture, rect, [&] { DoDrawBitmapWithMask(picture, rect, mask, name); });
+        DrawWithinPicture(picture, rect,
+                          [&](const CRect& place) { DoDrawBitmapWithMask(picture, place, mask, name); });
     });
 }
 
@@ -114,7 +132,9 @@ void CRenderContext::DrawTiledFrame(const CBitmap* bitmap, const CRect& rect, co
     DrawAsObject([&] {
         const CEdgeSession smooth(this); // frames keep their rim, whatever edge is pushed
         if (const CBitmap* const picture = GetIfThere(bitmap, name, GetDevice()))
-            DrawWithinPicture(picture, rect, [&] { DoDrawTiledFrame(picture, rect, name, frame); });
+            DrawWithinPicture(picture, rect, [&](const CRect& place) {
+                DoDrawTiledFrame(picture, place, name, FitTo(place, rect, frame));
+            });
     });
 }
 
@@ -153,15 +173,16 @@ template <class Drawing>
 void CRenderContext::DrawResource(const IPictureResource* resource, const CRect& rect, Drawing drawing) {
     DrawAsObject([&] {
         if (const auto bitmap = GetPicture(resource))
-            DrawWithinPicture(bitmap.get(), rect, [&] { drawing(bitmap.get(), GetName(resource)); });
+            DrawWithinPicture(bitmap.get(), rect,
+                              [&](const CRect& place) { drawing(bitmap.get(), place, GetName(resource)); });
         else
             DrawPictureBox(rect, GetName(resource), true);
     });
 }
 
 void CRenderContext::DrawBitmapResource(const IPictureResource* resource, const CRect& rect) {
-    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CString&) {
-        DoDrawBitmapResource(*resource, *bitmap, rect);
+    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CRect& place, const CString&) {
+        DoDrawBitmapResource(*resource, *bitmap, place);
     });
 }
 
@@ -172,8 +193,8 @@ void CRenderContext::DoDrawBitmapResource(const IPictureResource& resource, cons
 
 void CRenderContext::DrawBitmapResourceWithMask(const IPictureResource* resource, const CRect& rect,
                                                 const Kernel::CPtr<CMemoryBitmap>& mask) {
-    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CString& name) {
-        DoDrawBitmapWithMask(bitmap, rect, mask, name);
+    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CRect& place, const CString& name) {
+        DoDrawBitmapWithMask(bitmap, place, mask, name);
     });
 }
 
@@ -183,8 +204,9 @@ void CRenderContext::DrawTiledFrameResource(const IPictureResource* resource, co
         const auto         bitmap = GetPicture(resource); // first: loading may find it under another name
         const CEdgeSession smooth(this);
         if (bitmap)
-            DrawWithinPicture(bitmap.get(), rect,
-                              [&] { DoDrawTiledFrame(bitmap.get(), rect, GetName(resource), frame); });
+            DrawWithinPicture(bitmap.get(), rect, [&](const CRect& place) {
+                DoDrawTiledFrame(bitmap.get(), place, GetName(resource), FitTo(place, rect, frame));
+            });
     });
 }
 

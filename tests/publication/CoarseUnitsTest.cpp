@@ -394,6 +394,38 @@ private:
     }
 };
 
+class BentPictures : public Shapes {
+public:
+    using Shapes::Shapes;
+
+private:
+    void DrawShapes(CRenderContext& on) override {
+        const auto picture = MakePtr<CLtBitmap>(CSize(12, 12), 24);
+        picture->Clear(RGB(40, 60, 170));
+        CFrameParams frame;
+        frame.portal       = {4, 4, 8, 8};
+        frame.cutoutCentre = true;
+        frame.logicalUnits = T2DLtScale(units, units);
+        int top            = 10;
+        for (const bool bendsFills : {true, false}) {
+            const CRect box(10 * units, top * units, 90 * units, (top + 80) * units);
+            const CRect other(box.left + 100 * units, box.top, box.right + 100 * units, box.bottom);
+            CWarpMesh   arch;
+            arch.SetSrcBBox(box);
+            arch.SetFromT2DEnvelopeStyle(2);
+            arch.SetWarpFill(bendsFills);
+            {
+                const CMeshSession bent(&on, &arch);
+                on.DrawBitmap(picture.get(), box);
+            }
+            arch.SetSrcBBox(other);
+            const CMeshSession bent(&on, &arch);
+            on.DrawTiledFrame(picture.get(), other, {}, frame);
+            top += 95;
+        }
+    }
+};
+
 // On each road, a unit of a point gives what a unit of its thousandth does. The limit is in per cent.
 template <class Drawing>
 void ExpectNoUnitsToShow(const std::string& roads, const std::string& name, double limit = 0.1) {
@@ -583,6 +615,21 @@ TEST(CoarseUnits, WindowsMetafilesOfPagesInPixelsStayRound) {
 
 TEST(CoarseUnits, BentLinesKeepTheirWidthOnEveryRoad) {
     ExpectNoUnitsToShow<Bent>("threads|target|screen|own|pdf|tree-pdf|ps|tree-ps|wmf|emf", "bent-");
+}
+
+// Steps of a unit are seen where the page is shown larger.
+TEST(CoarseUnits, BentPicturesKeepASmoothOutline) {
+    constexpr int larger = 8, side = larger * Page::points;
+    const auto    draw = [](int units) {
+        CBitmapRC context;
+        context.Create(CSize(side, side), CBitmapRC::Depth32, Page::paper);
+        context.Clear(0xFFFFFFFF);
+        BentPictures(units).RenderOn(context);
+        return context.DetachBitmap();
+    };
+    const auto wanted = draw(1000), got = draw(1);
+    Show(*got, "coarse-pictures");
+    EXPECT_LE(WrongPixels(*got, *wanted), 0.01);
 }
 
 TEST(CoarseUnits, TechnicalLinesKeepTheirPattern) {
