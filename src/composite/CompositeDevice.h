@@ -115,7 +115,7 @@ public:
     virtual IPlateDevice* GetPlateDevice() { return nullptr; }
 
     // Null: everything knocks out what lies beneath it.
-    virtual const IOverprint* GetOverprint() const { return nullptr; }
+    virtual IOverprint* GetOverprint() { return nullptr; }
 
     // Over a rectangle in device space. Null: the device takes only whole pictures.
     virtual std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) { return nullptr; }

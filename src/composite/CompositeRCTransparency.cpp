@@ -114,6 +114,7 @@ std::unique_ptr<CAlphaBitmapRC> CCompositeRC::MakeAlphaRC(const CRect& rect, dou
     PushColourState(*this, *context);
     context->PushPen(GetPenToDraw());
     context->PushEdge(CurrentEdge());
+    context->SetRCFlag(RC_Flags::Text, GetRCFlag(RC_Flags::Text)); // it draws nothing but the present object
     if (const PaperTexture& paper = GetStacks().paperTextures.Top(); paper.fill)
         context->PushPaperTexture(paper.fill, paper.flag);
     return context;
@@ -376,7 +377,7 @@ PlatePasses CCompositeRC::PlanPasses() {
 
 // Without a bitmap: nothing has been made.
 PlatedPicture CCompositeRC::MakeOnPlates(const PlatePasses& passes, const Making& make) {
-    return passes.Make([&](const CDrawMode* mode) {
+    const auto makeThrough = [&](const CDrawMode* mode) {
         if (!mode)
             return make();
         PushDrawMode(mode);
@@ -385,7 +386,8 @@ PlatedPicture CCompositeRC::MakeOnPlates(const PlatePasses& passes, const Making
             PopDrawMode();
         });
         return make();
-    });
+    };
+    return passes.Make(makeThrough, GetDeviceTransparency() != Transparency::None); // which clips the holes
 }
 
 Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& rect, double dpi,
@@ -454,6 +456,8 @@ void CCompositeRC::SendPicture(PlatedPicture picture, const CRect& rect, const T
     picture.bitmap           = ToBlackInk(picture.bitmap);
     if (!(picture.plates.empty() ? device.DrawBitmap(picture.bitmap.get(), rect, toDevice, nullptr, nullptr)
                                  : device.GetPlateDevice()->DrawPicture(picture, rect, toDevice)))
+        OnError(RcError::DrawingFailed);
+    else if (!picture.over.empty() && !device.GetOverprint()->DrawOver(picture, rect, toDevice))
         OnError(RcError::DrawingFailed);
 }
 
@@ -531,6 +535,8 @@ bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& mak
         FitRaster(coarse, {1 << 20, GetPictureLimit().side});
         band = {coarse, {CPoint(), coarse}};
         passes.KeepPlates(MakeOnPlates(passes, make));
+    } else {
+        passes.KeepPlates({});
     }
     for (int top = 0; top < size.cy; top += rows) {
         band                 = {size, {0, top, size.cx, std::min(top + rows, size.cy)}};

@@ -178,8 +178,9 @@ public:
     // What is drawn as a picture keeps its spot colours in files of inks, and elsewhere where one of them
     // lies on nothing but paper. An output warning names those that are lost.
     IPlateDevice*              GetPlateDevice() override { return IsRetainSpotColours() ? this : nullptr; }
-    const IOverprint*          GetOverprint() const override;
+    IOverprint*                GetOverprint() override;
     int                        GetInksBeneath(const CColour&, bool text) const override;
+    bool                       DrawOver(const PlatedPicture&, const CRect&, const T2DLtGeneral&) override;
     size_t                     GetMostPlates() const override;
     std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const override;
     void                       WarnOfSpot(const CColour*) const override;
@@ -354,6 +355,7 @@ private:
 
     Kernel::CPtr<CBitmap> ResizeBitmap(const CBitmap&, CSize) const; // null: it keeps its size
     bool                  DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);
+    bool                  DrawMadeBitmap(const CBitmap&, const Image&, const CRect&, const T2DLtGeneral&);
     bool                  DrawStrippedBitmap(const CBitmap&, Image, const CRect& onDevice);
     bool                  DrawPlainBitmap(const CBitmap&, Image);
     bool                  PlaceImage(const TovixIMG::Picture&, const Image&);

@@ -247,10 +247,15 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
     StartPaint(paint->GetBlendMode());
     if (paint->GetFill()->IsSolid())
         return DrawRecolouredBitmap(bitmap, image, paint->GetFill()->GetLastColour());
-    if (GetSettingsInForce().GetTransparency() == Transparency::Strip && bitmap.IsTransparent() &&
-        !transform.IsRotateOrShear())
-        return DrawStrippedBitmap(bitmap, image, transform.ApplyTo(rect, false));
-    return DrawPlainBitmap(bitmap, image);
+    return DrawMadeBitmap(bitmap, image, rect, transform);
+}
+
+bool CPDFDevice::DrawMadeBitmap(const CBitmap& bitmap, const Image& image, const CRect& rect,
+                                const T2DLtGeneral& transform) {
+    return GetSettingsInForce().GetTransparency() == Transparency::Strip && bitmap.IsTransparent() &&
+                   !transform.IsRotateOrShear()
+               ? DrawStrippedBitmap(bitmap, image, transform.ApplyTo(rect, false))
+               : DrawPlainBitmap(bitmap, image);
 }
 
 bool CPDFDevice::SetPictureBlendMode(Fill::BlendMode mode) {
@@ -294,10 +299,7 @@ bool CPDFDevice::DrawPicture(const PlatedPicture& given, const CRect& rect, cons
     const CBitmap&     bitmap = *picture.bitmap;
     const T2DLtGeneral place  = FromUnitSquare(rect) + transform;
     const auto         draw   = [&](const CBitmap& drawn, const Image& image) {
-        return GetSettingsInForce().GetTransparency() == Transparency::Strip && drawn.IsTransparent() &&
-                       !transform.IsRotateOrShear()
-                             ? DrawStrippedBitmap(drawn, image, transform.ApplyTo(rect, false))
-                             : DrawPlainBitmap(drawn, image);
+        return DrawMadeBitmap(drawn, image, rect, transform);
     };
     const auto drawInk = [&](const SpotPlate& plate) {
         const auto greys = MakeGreys(plate, bitmap);
@@ -321,6 +323,19 @@ bool CPDFDevice::DrawPicture(const PlatedPicture& given, const CRect& rect, cons
             GetContent().GetEffects().overprint = true;
     }
     return draw(bitmap, {place, {}, nullptr, ToPlates(picture)});
+}
+
+bool CPDFDevice::DrawOver(const PlatedPicture& picture, const CRect& rect, const T2DLtGeneral& transform) {
+    return std::ranges::all_of(picture.over, [&](const SpotPlate& plate) {
+        const PDFImageSettings* const settings = GetPDFImageSettings(plate.ink.get());
+        const auto                    resized =
+            ResizeBitmap(*plate.ink, ResampleSize(plate.ink.get(), rect, transform, settings));
+        const Image image{
+            FromUnitSquare(rect) + transform, {.spot = MakeSpotColour(plate.spot.get())}, nullptr};
+        StartPaint();
+        GetContent().GetEffects().overprint = true;
+        return DrawMadeBitmap(resized ? *resized : *plate.ink, image, rect, transform);
+    });
 }
 
 bool CPDFDevice::DrawRecolouredBitmap(const CBitmap& bitmap, Image image, const CColour* colour) {

@@ -215,7 +215,7 @@ bool CPDFDevice::MayOverprint(bool text) const {
     return settings.overprintBlack || (text && settings.overprintBlackText);
 }
 
-const IOverprint* CPDFDevice::GetOverprint() const { return MayOverprint(true) ? this : nullptr; }
+IOverprint* CPDFDevice::GetOverprint() { return MayOverprint(true) ? this : nullptr; }
 
 // As readers take it: an ink that the colour has none of stays.
 int CPDFDevice::GetInksBeneath(const CColour& colour, bool text) const {
@@ -270,7 +270,7 @@ TovixPDF::Ref CPDFDevice::MakeSpotColour(const CColour* given) {
     const auto                colour = (given ? *given : everywhere).Clone();
     colour->SetTint(0);
     CString name = colour->IsRegistration() ? u"All" : colour->GetName();
-    if (!colour->IsRegistration() && std::ranges::count(reservedNames, name) > 0)
+    if (HoldsSpot(colour.get()) && std::ranges::count(reservedNames, name) > 0)
         name += u" (spot)";
     return GetDocument().MakeSpotColour(name, GetLook(*colour, IsShownInInks(*colour)));
 }

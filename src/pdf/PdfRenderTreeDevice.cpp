@@ -36,8 +36,8 @@ void PdfRenderTreeDevice::CheckFontWarnings(const CGDIFont* font) const {
         pdf->CheckFontWarnings(font);
 }
 
-IPlateDevice*     PdfRenderTreeDevice::GetPlateDevice() { return pdf->GetPlateDevice(); }
-const IOverprint* PdfRenderTreeDevice::GetOverprint() const { return pdf->GetOverprint(); }
+IPlateDevice* PdfRenderTreeDevice::GetPlateDevice() { return pdf->GetPlateDevice(); }
+IOverprint*   PdfRenderTreeDevice::GetOverprint() { return pdf->GetOverprint(); }
 
 void PdfRenderTreeDevice::CheckPaintWarnings(const CGDIBrush* brush, const CGDIPen* pen) {
     pdf->CheckPaintWarnings(brush, pen);

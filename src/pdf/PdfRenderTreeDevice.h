@@ -20,7 +20,7 @@ public:
                                             const T2DLtGeneral&) const override;
     void                       CheckFontWarnings(const CGDIFont*) const override;
     IPlateDevice*              GetPlateDevice() override;
-    const IOverprint*          GetOverprint() const override;
+    IOverprint*                GetOverprint() override;
     void                       CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) override;
     DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                  bool text) override;

@@ -246,6 +246,86 @@ TEST_F(PdfPlates, BlackOverprintsWhereThePageIsFlattenedAsItDoesBeside) {
             }
 }
 
+// Gold lies beneath the upper row and cyan beneath the lower one.
+TEST_F(PdfPlates, BlackOverprintsWhereItFadesIsClippedSoftlyOrLiesInAGroup) {
+    CCMYKColour gold(MakeKymc(0, 0, 200, 0), u"Gold");
+    gold.SetIsSpotColour(true);
+    const CCMYKColour cyan(MakeKymc(200, 0, 0, 0)), black(MakeKymc(0, 0, 0, 255)),
+        rich(MakeKymc(0, 80, 0, 255)), magenta(MakeKymc(0, 255, 0, 0));
+    const ClipParameters soft(nullptr, 10000, ALTERNATE);
+    for (const auto version : {PDFSettings::Pdf13, PDFSettings::Pdf14, PDFSettings::Pdf17})
+        for (const bool spots : {true, false}) {
+            const std::string where     = FormatA("%d %d", version, spots);
+            const int         paper     = spots ? 255 : 200;
+            settings.pdfVersion         = version;
+            settings.retainSpotColour   = spots;
+            settings.overprintBlackText = true;
+            settings.overprintBlack     = false;
+            Publish([&](CRenderContext& context) {
+                const CFontSession font(&context, CGDIFont(u"DejaVu Sans", -80000));
+                for (const int top : {0, 100}) {
+                    const CBrushSession ground(&context, top ? &cyan : &gold);
+                    context.Rectangle(Points(0, top, 400, top + 100));
+                    CTransparencyLinear fading;
+                    fading.SetDefaultControls(Points(10, top, 70, top + 100));
+                    {
+                        const CBrushSession fades(&context, MakePtr<CFillSolid>(black).get(), &fading);
+                        context.TextOutW(CPoint(10'000, (top + 80) * 1000), u"\u2588");
+                    }
+                    const CBrushSession brush(&context, &black);
+                    T2DArrayPoint       area;
+                    for (const CPoint corner : {CPoint(110, 10), {170, 10}, {170, 90}, {110, 90}})
+                        area.push_back({corner.x * 1000, (corner.y + top) * 1000});
+                    context.PushClipArea(&area, nullptr, &soft);
+                    context.TextOutW(CPoint(105'000, (top + 80) * 1000), u"\u2588");
+                    context.Rectangle(Points(160, top, 200, top + 100)); // is no text
+                    context.PopClipArea();
+                }
+            });
+            Separate();
+            const auto ofGold = GetPlate(spots ? "Gold" : "Yellow"), ofCyan = GetPlate("Cyan"),
+                       ofBlack = GetPlate("Black");
+            for (const int x : {5, 20, 40, 60, 110, 115, 150, 250}) {
+                EXPECT_EQ(InkAt(*ofGold, x, 50), paper) << x << " " << where;
+                EXPECT_EQ(InkAt(*ofCyan, x, 150), 200) << x << " " << where;
+            }
+            EXPECT_LE(InkAt(*ofGold, 165, 50), 200) << where;
+            EXPECT_NEAR(InkAt(*ofBlack, 40, 50), 127, 4) << where;
+            EXPECT_NEAR(InkAt(*ofBlack, 115, 50), 127, 25) << where;
+            EXPECT_EQ(InkAt(*ofBlack, 140, 150), 255) << where;
+
+            settings.overprintBlack = true;
+            // In the group: black alone, black on what is translucent and knocks out, and black with magenta.
+            // The finer one is made in tiles.
+            settings.transAreaDpi = version == PDFSettings::Pdf17 ? 600 : 150;
+            PublishTree([&](IRenderTarget& target) {
+                target.DrawRectangle(Points(0, 0, 400, 100), MakePtr<CGDIBrush>(&gold).get(), nullptr);
+                target.DrawRectangle(Points(0, 100, 400, 200), MakePtr<CGDIBrush>(&cyan).get(), nullptr);
+                target.PushTransparencyGroup({}, {});
+                const CGDIBrush half(&magenta, 128), solid(&black), both(&rich);
+                target.DrawRectangle(Points(100, 0, 300, 200), &half, nullptr);
+                target.DrawRectangle(Points(20, 20, 80, 180), &solid, nullptr);
+                target.DrawRectangle(Points(120, 20, 180, 180), &solid, nullptr);
+                target.DrawRectangle(Points(320, 20, 380, 180), &both, nullptr);
+                target.PopTransparencyGroup();
+            });
+            Separate();
+            const struct {
+                const char* plate;
+                int         y, amounts[5]; // at 50, 110, 150, 250 and 350
+            } wanted[] = {{spots ? "Gold" : "Yellow", 50, {paper, paper / 2, paper / 2, paper / 2, paper}},
+                          {"Cyan", 150, {200, 100, 100, 100, 200}},
+                          {spots ? "Gold" : "Yellow", 150, {}},
+                          {"Cyan", 50, {}},
+                          {"Magenta", 50, {0, 128, 128, 128, 80}},
+                          {"Black", 150, {255, 0, 255, 0, 255}}};
+            for (const auto& [name, y, amounts] : wanted)
+                for (const auto plate = GetPlate(name); const int i : {0, 1, 2, 3, 4})
+                    EXPECT_NEAR(InkAt(*plate, std::array{50, 110, 150, 250, 350}[i], y), amounts[i], 2)
+                        << name << " " << i << " " << where;
+        }
+}
+
 TEST_F(PdfPlates, AllHoldWhatIsRegisteredWhereItBecomesAPicture) {
     CCMYKColour lagoon(MakeKymc(220, 0, 110, 0), u"Lagoon"), pink(MakeKymc(0, 200, 100, 0), u"Pink");
     lagoon.SetIsSpotColour(true);

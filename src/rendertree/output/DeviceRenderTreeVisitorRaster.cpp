@@ -26,6 +26,7 @@ using ColourSpace  = RenderTreeDeviceSettings::ColourSpace;
 using Transparency = RenderTreeDeviceSettings::Transparency;
 
 constexpr int    largestTile = 16 << 20, widestTile = 8192; // bytes
+constexpr size_t mostHeld   = 32;                           // tiles: a poster
 constexpr double mostPixels = 1e11;                         // of one node: a hoarding at 600 dpi
 
 CRect GetBoxOfLeaves(const TreeNode& node, const CRect& window) {
@@ -143,11 +144,12 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 
     const bool         background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
     std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
-    const PlatePasses  passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode(),
-                             device->GetOverprint());
+    PlatePasses        passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode(),
+                       device->GetOverprint());
 
     // Where translucent pictures meet, readers paint the pixels twice. So they are one, if the device can.
-    std::unique_ptr<BandedPicture> whole;
+    std::unique_ptr<BandedPicture>               whole;
+    std::vector<std::pair<PlatedPicture, CRect>> above; // what overprints, held until the whole is placed
     if (tiles.size() > 1 && !background && !passes.MayMakePlates() &&
         settings->GetTransparency() == Transparency::Alpha) {
         const CRect shown = Intersection(GetDeviceBBox(node, area), area);
@@ -157,6 +159,8 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
             tiles.clear();
             T2DGeometry::GetTilesBySize(&tiles, shown, shown.Width(),
                                         std::max(largestTile / 5 / shown.Width(), 1));
+            if (tiles.size() > mostHeld)
+                passes.KeepPlates({});
         }
     }
     const ProgressSubRange share(progress, nodes, int(tiles.size()));
@@ -166,7 +170,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         const CRect rect = whole ? tile : Intersection(GetDeviceBBox(node, tile), tile);
         if (rect.IsRectEmpty())
             continue;
-        const PlatedPicture picture = passes.Make([&](const CDrawMode* mode) {
+        PlatedPicture picture = passes.Make([&](const CDrawMode* mode) {
             const CDrawMode* const own = device->GetDrawMode();
             const AtScopeEnd       restore([&] { mode ? device->SetDrawMode(own) : void(); });
             if (mode)
@@ -175,22 +179,28 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         });
         if (!picture.bitmap)
             return;
+        const CRect place = rasterScale.GetInverse().ApplyToMaxRect(rect);
         if (whole) {
             if (!whole->Add(picture))
                 return Fail(OutputError::RasterRefused);
+            picture.bitmap = nullptr;
+            if (!picture.over.empty())
+                above.emplace_back(std::move(picture), place);
             continue;
         }
         device->SetWorldTransform({});
         device->SetNullBrush();
-        const CRect place = rasterScale.GetInverse().ApplyToMaxRect(rect);
         if (!(picture.plates.empty() ? device->DrawBitmap(picture.bitmap.get(), place, nullptr)
-                                     : device->GetPlateDevice()->DrawPicture(picture, place, {})))
+                                     : device->GetPlateDevice()->DrawPicture(picture, place, {})) ||
+            (!picture.over.empty() && !device->GetOverprint()->DrawOver(picture, place, {})))
             Fail(OutputError::RasterRefused);
     }
     if (whole) {
         device->SetWorldTransform({});
         device->SetNullBrush();
-        if (!whole->Place())
+        if (!whole->Place() || !std::ranges::all_of(above, [&](const auto& held) {
+                return device->GetOverprint()->DrawOver(held.first, held.second, {});
+            }))
             Fail(OutputError::RasterRefused);
     }
 }

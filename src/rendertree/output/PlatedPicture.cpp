@@ -51,9 +51,12 @@ public:
     Spots TakeSpots() { return std::move(spots); }
     bool  HasRegistered() const { return hasRegistered; }
 
-    // The process inks under which something stays. Those of one entry miss the same colours.
+    // The inks under which something stays. Those of one entry miss the same colours; the last one, which has
+    // the spot colours, misses all that overprints.
     std::vector<int> GetOverprintedInks() const {
         std::map<unsigned, int> alike;
+        if (overprinted)
+            alike[overprinted] = IOverprint::Spots;
         for (const int ink : {IOverprint::Cyan, IOverprint::Magenta, IOverprint::Yellow, IOverprint::Black}) {
             unsigned missed = 0;
             for (int inks = 0; inks <= IOverprint::Process; ++inks)
@@ -97,7 +100,7 @@ private:
         if (inks == IOverprint::None)
             return true;
         if (&ModeFor(nullptr, &colour) == &blank)
-            inks = IOverprint::Process;
+            inks = IOverprint::Process | IOverprint::Spots;
         overprinted |= 1u << (inks & IOverprint::Process);
         return !(inks & drawnInks);
     }
@@ -190,18 +193,58 @@ bool ForPixels(const CBitmap& bitmap, Visit visit) {
     return true;
 }
 
+BYTE& ChannelAt(const TovixPixels::View& view, int x, int y, int channel) {
+    return view.Row(y)[ptrdiff_t(x) * (TovixPixels::Describe(view.layout).bitsPerPixel / 8) + channel];
+}
+
+int AlphaAt(const TovixPixels::View& view, int x, int y) {
+    return !view.HasTransparency() ? 255
+           : view.alpha            ? view.AlphaRow(y)[x]
+                                   : ChannelAt(view, x + 1, y, -1); // the last one
+}
+
+// All there is of these
+DWORD InksAt(int inks) {
+    const auto amount = [&](int ink) { return BYTE(inks & ink ? 255 : 0); };
+    return MakeKymc(amount(IOverprint::Cyan), amount(IOverprint::Magenta), amount(IOverprint::Yellow),
+                    amount(IOverprint::Black));
+}
+
+void CopyInk(const CBitmap& to, const CBitmap& from, int channel) {
+    const TovixPixels::View target = to.GetView(), source = from.GetView();
+    for (int y = 0; y < target.height && &to != &from; ++y)
+        for (int x = 0; x < target.width; ++x)
+            ChannelAt(target, x, y, channel) = ChannelAt(source, x, y, channel);
+}
+
+// What must lie above the ground, in greys with alpha, so that both together are the drawing; null: nothing.
+// A channel of the levels tells how much ink it has.
+Kernel::CPtr<CBitmap> GetInkAbove(const CBitmap& ground, const CBitmap& drawing, const CBitmap& levels,
+                                  int channel) {
+    const TovixPixels::View beneath = ground.GetView(), drawn = drawing.GetView(), ink = levels.GetView();
+    const auto              above =
+        Kernel::MakePtr<CMonoBitmap>(drawn.width, drawn.height, 16, Kernel::ColourOrder::GreyAlpha);
+    const TovixPixels::View to  = above->GetView();
+    BYTE                    any = 0;
+    for (int y = 0; y < to.height; ++y)
+        for (int x = 0; x < to.width; ++x) {
+            const int  covered = AlphaAt(beneath, x, y), alpha = AlphaAt(drawn, x, y);
+            const BYTE rest        = alpha > covered ? BYTE(MulDiv(255, alpha - covered, 255 - covered)) : 0;
+            ChannelAt(to, x, y, 0) = ~ChannelAt(ink, x, y, channel);
+            ChannelAt(to, x, y, 1) = rest;
+            any |= rest;
+        }
+    above->SetTransparent(true);
+    return any ? above : nullptr;
+}
+
 // As much as there is of them in the other picture, which may be clearer
 void TakeInks(const CBitmap& to, const CBitmap& from, DWORD kymc) {
     const BYTE              taken[] = {CyanOf(kymc), MagentaOf(kymc), YellowOf(kymc), BlackOf(kymc)};
     const TovixPixels::View view    = to.GetView();
     const int               step    = TovixPixels::Describe(view.layout).bitsPerPixel / 8;
-    const auto              alpha   = [&](int x, int y) {
-        return !view.HasTransparency() ? 255
-                              : view.alpha            ? view.AlphaRow(y)[x]
-                                                      : view.Row(y)[ptrdiff_t(x) * step + 4];
-    };
     ForPixels(from, [&](const ProcessPixel& pixel, int x, int y) {
-        const int opacity = alpha(x, y);
+        const int opacity = AlphaAt(view, x, y);
         for (int ink = 0; ink < 4; ++ink)
             if (taken[ink] && opacity)
                 view.Row(y)[ptrdiff_t(x) * step + ink] =
@@ -228,6 +271,40 @@ void PlatedPicture::Add(const std::shared_ptr<const CColour>& spot, const CBitma
             any |= to.Row(y)[x] = from.Row(y)[ptrdiff_t(x) * step] ^ paper;
     if (any || !spot->IsRegistration())
         plates.push_back({spot, ink});
+}
+
+// An ink's alpha is that of all but what leaves it as it is. What knocks out has the same alpha for all inks
+// and stays; above it each ink needs only the rest of its own.
+void PlatedPicture::PartOverprint(std::span<const SpotPlate> drawings) {
+    constexpr std::pair<IOverprint::Inks, const char16_t*> processInks[] = {
+        {IOverprint::Cyan, u"Cyan"},
+        {IOverprint::Magenta, u"Magenta"},
+        {IOverprint::Yellow, u"Yellow"},
+        {IOverprint::Black, u"Black"}}; // last, for readers that know no overprinting
+    const auto      isOfProcess = [](const SpotPlate& drawing) { return !drawing.spot->IsSpotColour(); };
+    const auto      firstSpot   = std::ranges::find_if_not(drawings, isOfProcess);
+    const std::span ofProcess(drawings.begin(), firstSpot), ofSpots(firstSpot, drawings.end());
+    const CBitmap&  knockout = *ofProcess.back().ink;
+    const auto      part     = [&](const std::shared_ptr<const CColour>& ink, const CBitmap& drawn,
+                          const CBitmap& levels, int channel) {
+        if (const auto rest = GetInkAbove(knockout, drawn, levels, channel))
+            over.push_back({ink, rest});
+    };
+    for (const SpotPlate& drawing : ofSpots) {
+        Add(drawing.spot, *drawing.ink);
+        if (!drawing.spot->IsRegistration())
+            part(drawing.spot, *drawing.ink, *plates.back().ink, 0);
+    }
+    for (int channel = 0; channel < 4; ++channel) {
+        const auto& [ink, name] = processInks[channel];
+        const DWORD kymc        = InksAt(ink);
+        const auto  own         = std::ranges::find_if(
+                     ofProcess, [&](const SpotPlate& drawing) { return drawing.spot->GetKYMC() & kymc; });
+        const CBitmap& drawn = own != ofProcess.end() ? *own->ink : *bitmap;
+        part(std::make_shared<CCMYKColour>(kymc, name), drawn, drawn, channel);
+        CopyInk(*bitmap, drawn, channel);
+    }
+    Kernel::CopyAlpha(*bitmap, knockout.GetSourceView());
 }
 
 const SpotPlate* PlatedPicture::FindOnlyInk() const {
@@ -265,7 +342,7 @@ void PlatePasses::KeepPlates(const PlatedPicture& picture) {
             kept->push_back(plate.spot);
 }
 
-bool PlatePasses::Draw(const Pass& draw, bool oneInLight) const {
+bool PlatePasses::Draw(const Pass& draw, bool oneInLight, bool andKnockout) const {
     if (!device && !overprint)
         return draw(nullptr, nullptr);
     const size_t room = inInks ? most : std::min<size_t>(most, oneInLight);
@@ -281,11 +358,9 @@ bool PlatePasses::Draw(const Pass& draw, bool oneInLight) const {
         spots.clear();
     }
     for (const int inks : process.GetOverprintedInks()) {
-        const auto       amount = [&](int ink) { return BYTE(inks & ink ? 255 : 0); };
         const SpotFinder others(mode, room > 0, spots, overprint, inks);
-        if (!draw(&others, std::make_shared<CCMYKColour>(
-                               MakeKymc(amount(IOverprint::Cyan), amount(IOverprint::Magenta),
-                                        amount(IOverprint::Yellow), amount(IOverprint::Black)))))
+        if ((inks != IOverprint::Spots || andKnockout) &&
+            !draw(&others, std::make_shared<CCMYKColour>(InksAt(inks))))
             return false;
     }
     if (!device)
@@ -296,20 +371,29 @@ bool PlatePasses::Draw(const Pass& draw, bool oneInLight) const {
         spots, [&](const Spot& spot) { return draw(device->MakePlateMode(*spot).get(), spot); });
 }
 
-PlatedPicture PlatePasses::Make(const Drawing& make) const {
+PlatedPicture PlatePasses::Make(const Drawing& make, bool partsOverprint) const {
+    const bool parts    = partsOverprint && !kept;
     const auto makeWith = [&](bool oneInLight) {
-        PlatedPicture picture;
-        const bool    whole = Draw(
+        PlatedPicture          picture;
+        std::vector<SpotPlate> drawings;
+        const bool             whole = Draw(
             [&](const CDrawMode* through, const Spot& spot) {
                 const auto drawn = make(through);
-                if (drawn && spot)
-                    picture.Add(spot, *drawn);
-                else
+                if (!drawn || !spot)
                     picture.bitmap = drawn;
+                else if (parts && picture.bitmap->IsTransparent() &&
+                         (!spot->IsSpotColour() || !drawings.empty())) // something overprints
+                    drawings.push_back({spot, drawn});
+                else
+                    picture.Add(spot, *drawn);
                 return drawn != nullptr;
             },
-            oneInLight);
-        return whole ? std::move(picture) : PlatedPicture();
+            oneInLight, parts);
+        if (!whole)
+            return PlatedPicture();
+        if (!drawings.empty())
+            picture.PartOverprint(drawings);
+        return picture;
     };
     PlatedPicture picture = makeWith(true);
     return kept || picture.CanBeStored() ? std::move(picture) : makeWith(false);

@@ -9,6 +9,7 @@
 
 #include <functional>
 #include <optional>
+#include <span>
 
 namespace TovixGDI {
 
@@ -21,9 +22,14 @@ struct SpotPlate {
 struct PlatedPicture {
     Kernel::CPtr<CBitmap>  bitmap;
     std::vector<SpotPlate> plates;
+    std::vector<SpotPlate> over; // what overprints the ground: each a picture of one ink, in greys with alpha
 
     // The plate of a spot colour. Of a process colour, its inks take the place of those in the bitmap.
     void Add(const std::shared_ptr<const CColour>&, const CBitmap& drawnForIt);
+
+    // Takes what overprints out of a picture with alpha, whose ground it would knock out. The drawings are
+    // those that Add takes, process colours first; the last of these is without all that overprints.
+    void PartOverprint(std::span<const SpotPlate> drawings);
 
     const SpotPlate* FindOnlyInk() const; // the plate that tells all that can be seen; null: there is none
     bool             CanBeStored() const; // false: it is of light, and holds more than one spot colour
@@ -61,6 +67,9 @@ public:
     // Those that stay as they are beneath the colour. None: it knocks them out.
     virtual int GetInksBeneath(const CColour&, bool text) const = 0;
 
+    // Places PlatedPicture::over, above the rest of that picture. False: an error
+    virtual bool DrawOver(const PlatedPicture&, const CRect&, const T2DLtGeneral&) = 0;
+
 protected:
     ~IOverprint() = default;
 };
@@ -81,13 +90,16 @@ public:
 
     // Each pass draws the same through its mode; false: an error. The one for the process inks may come
     // twice, and then the last holds. Pictures of light have no room for plates, unless the caller wants one
-    // for the sake of pictures that lie on paper.
-    bool Draw(const Pass&, bool oneInLight = false) const;
+    // for the sake of pictures that lie on paper. The last pass for a process colour is without all that
+    // overprints; where that is none of the others, it comes only if asked for.
+    bool Draw(const Pass&, bool oneInLight = false, bool andKnockout = false) const;
 
-    // The same for a single picture. Without a bitmap: it cannot be had.
-    PlatedPicture Make(const Drawing&) const;
+    // The same for a single picture. Without a bitmap: it cannot be had. What overprints comes apart from a
+    // picture with alpha, if the device can place it so.
+    PlatedPicture Make(const Drawing&, bool partsOverprint = true) const;
 
-    // From here on there are the plates that this picture has, and no others. None is for all.
+    // From here on there are the plates that this picture has, and no others; and what overprints stays in
+    // the pictures. None is for all.
     void KeepPlates(const PlatedPicture&);
 
 private:

@@ -52,10 +52,10 @@ public:
     virtual bool          SupportsPolyCurve(const T2DPolyCurve*) const; // unless the settings expand curves
     virtual bool          SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
                                        const T2DLtGeneral&) const = 0;
-    virtual void          CheckFontWarnings(const CGDIFont*) const {}  // for all text that it may set as text
-    virtual IPlateDevice* GetPlateDevice() { return nullptr; }         // null: it keeps no spot colours
-    virtual const IOverprint* GetOverprint() const { return nullptr; } // null: everything knocks out
-    virtual void              CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) {
+    virtual void          CheckFontWarnings(const CGDIFont*) const {} // for all text that it may set as text
+    virtual IPlateDevice* GetPlateDevice() { return nullptr; }        // null: it keeps no spot colours
+    virtual IOverprint*   GetOverprint() { return nullptr; }          // null: everything knocks out
+    virtual void          CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) {
     } // for what it gets as bands or raster
     virtual DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                          bool text)                                    = 0;
