@@ -328,6 +328,7 @@ private:
     bool       KeepsSpots(const CFill&) const;
     Separated  Separate(const CFillGradient&);
 
+    void LeaveOutOverprint(bool text);
     bool ApplyPathState(bool closed, bool text = false);
     void ApplyPaint(const CAttributeBundle&, bool stroke);
     void ApplyBlendMode(int);

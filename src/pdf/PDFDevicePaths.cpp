@@ -361,8 +361,28 @@ bool CPDFDevice::WantFill(bool closed) const {
     return !brush->IsNone() && (closed || IsFillUnclosedCurves());
 }
 
+// A plate lacks the colours that overprint it: as paper they would knock out what lies beneath.
+void CPDFDevice::LeaveOutOverprint(bool text) {
+    const CDrawMode* const mode  = GetDrawMode();
+    const auto             shows = [&](const CAttributeBundle& paint) {
+        const CFill& fill = *paint.GetFill();
+        if (!mode || !fill.IsSolid() || !fill.GetLastColour())
+            return true;
+        const CColour& colour = GetReColour() ? *GetReColour() : *fill.GetLastColour();
+        if (colour.IsDeviceCol()) // a band of a gradient
+            return true;
+        return text || GetRCFlags() & RC_Flags::Text ? mode->CanDrawText(colour)
+                                                                 : mode->CanDrawColour(colour);
+    };
+    if (!shows(*brush))
+        SetBrush(nullptr);
+    if (!shows(*pen))
+        SetPen(nullptr);
+}
+
 // False: there is nothing to draw.
 bool CPDFDevice::ApplyPathState(bool closed, bool text) {
+    LeaveOutOverprint(text);
     if (GetCurrentTransform().GetDeterminant() == 0) // readers show a hairline of it, and so of its pen
         return false;
     if (!pen->IsNone()) {

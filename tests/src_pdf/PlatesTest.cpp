@@ -446,6 +446,34 @@ TEST_F(PdfPlates, APageMayBeAPlate) {
         }
 }
 
+TEST_F(PdfPlates, WhatOverprintsIsLeftOutOfAPageThatIsAPlate) {
+    CCMYKColour gold(MakeKymc(30, 90, 200, 0), u"Gold");
+    gold.SetIsSpotColour(true);
+    const CCMYKColour black(MakeKymc(0, 0, 0, 255)), cyan(MakeKymc(255, 0, 0, 0));
+    MixedPage         page;
+    page.AddBox({0, 0, 400, 100}, 0).brush   = MakePtr<CGDIBrush>(&gold);
+    page.AddBox({10, 20, 50, 80}, 0).brush   = MakePtr<CGDIBrush>(&black);
+    page.AddBox({110, 20, 150, 80}, 0).brush = MakePtr<CGDIBrush>(&black, BYTE(128));
+    auto& letter                             = page.AddBox({60, 20, 100, 80}, 0);
+    letter.text                              = u"\u2588";
+    letter.brush                             = MakePtr<CGDIBrush>(&black);
+    auto& lined                              = page.AddBox({170, 30, 230, 70}, 0);
+    lined.brush                              = MakePtr<CGDIBrush>(&cyan);
+    lined.pen                                = MakePtr<CGDIPen>(&black, 20'000.);
+    CDrawModeSepSpot plate(gold);
+    plate.AddOverPrintProcess(3);
+    for (const auto version : {PDFSettings::Pdf17, PDFSettings::Pdf13})
+        for (const bool recorded : {false, true}) {
+            settings.pdfVersion = version;
+            recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }, &plate)
+                     : Publish(page, &plate);
+            Separate();
+            const auto printed = GetPlate("Black");
+            for (const auto& [x, ink] : {std::pair(30, 255), {80, 255}, {130, 255}, {165, 255}, {200, 0}})
+                EXPECT_EQ(InkAt(*printed, x, 50), ink) << x << " " << version << recorded;
+        }
+}
+
 // Black where nothing is drawn; a second Render leaves the first as it is.
 TEST_F(PdfPlates, ANegativeHasBlackPaper) {
     settings.colourSpace = ColourSpace::Rgb;
