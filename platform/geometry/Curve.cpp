@@ -52,6 +52,7 @@ void Walk(const Curve& curve, const T2DLtGeneral* transform, OnPoint point, OnCu
 // at the edge of a wide line.
 struct Closeness {
     double tolerance, width;
+    double rounding; // may turn a piece by as much over its length
 
     // The largest turns between two chords. One of a leaves a gap of w a^2 / 16 more at the edge of a line
     // that is w wide; an end or a corner, which lies across the first chord, is off by w a / 4, and shows it
@@ -104,7 +105,11 @@ void AddBend(const T2DCubic& cubic, int steps, const Closeness& closeness, bool 
         const bool   atCorner = (startsAtCorner && from == 0) || (endsAtCorner && to == 1);
         const double most =
             atCorner ? std::min(closeness.atCorner, closeness.inBend) : closeness.inBend * 1.25;
-        if (halvings < mostHalvings && TurnsBy(leaving, arriving, most)) {
+        const auto canBeStraighter = [&] { // halves turn half as far, but rounding turns them twice as far
+            const double length = cubic.At(from).Distance(cubic.At(to));
+            return TurnsBy(leaving, arriving, 4 * closeness.rounding / length);
+        };
+        if (halvings < mostHalvings && TurnsBy(leaving, arriving, most) && canBeStraighter()) {
             const double      middle = (from + to) / 2;
             const T2DDblPoint way    = cubic.GetDirection(middle);
             self(self, from, leaving, middle, way, halvings + 1);
@@ -131,7 +136,7 @@ void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGener
     tolerance          = std::max(1e-12, std::abs(tolerance));
     std::optional<Closeness> wide;
     if (std::abs(width) > 4 * tolerance) // edges of others are as close as the curve
-        wide = {tolerance, std::abs(width)};
+        wide = {tolerance, std::abs(width), std::is_same_v<Point, CPoint> ? 0.7 : 0};
 
     const auto addPoint = [&](T2DDblPoint point) { out.push_back(FromDouble<Point>(point)); };
     const auto addCubic = [&](const T2DDblPoint(&control)[4], size_t node) {

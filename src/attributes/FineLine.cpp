@@ -123,6 +123,16 @@ bool IsWiderThanBends(const CGDIPen& pen, std::span<const T2DCurve> curves, cons
     return width * GetMeanScale(toPage) > thin && std::ranges::any_of(curves, isCrooked);
 }
 
+// Beside a corner a curve is followed by pieces that turn by 2 tolerances to the width. Whole units turn one
+// of them by up to 0.7 units to its length, and an edge is half a width away.
+bool TurnsShortPieces(const CGDIPen* pen, std::span<const T2DCurve> curves, double tolerance) {
+    const double width = GetLineWidth(pen), straying = width / tolerance;
+    return width > 0 && HasEdges(*pen->GetLineStyle()) &&
+           std::ranges::any_of(curves, [radius = 0.175 * straying * straying](const T2DCurve& curve) {
+               return curve.BendsWithin(radius);
+           });
+}
+
 bool IsStretched(const T2DLtGeneral& map) {
     constexpr double tolerance = 0.001;
     const double     x = std::hypot(map.m11, map.m21), y = std::hypot(map.m12, map.m22);
@@ -170,8 +180,9 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
         return std::nullopt;
 
     // As a level line is
-    const int shift = IsMovedOntoUnits(style, toDevice) * perUnit / 2, scale = perUnit / pointsPerUnit;
-    FineLine  line{InUnits(pen, T2DLtScale(perUnit)), points};
+    const bool moved = AreUnitsVisible(toDevice) && IsMovedOntoUnits(style, toDevice);
+    const int  shift = moved ? perUnit / 2 : 0, scale = perUnit / pointsPerUnit;
+    FineLine   line{InUnits(pen, T2DLtScale(perUnit)), points};
     for (CPoint& point : line.points)
         point = CPoint(scale * point.x + shift, scale * point.y + shift);
     return line;
@@ -199,12 +210,14 @@ std::optional<MovedFill> MoveWithLine(const CGDIPen* pen, const T2DArrayPoint& p
 
 std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, const CGDIPen* pen,
                                             const T2DLtGeneral& toDevice) {
-    constexpr double flatness = 0.25; // pixels
-    const bool       stroked  = pen && !pen->IsNone();
-    const bool       isBrush  = stroked && pen->GetLineStyle()->IsStroke(); // bends show at its outer edge
-    if (!AreUnitsVisible(toDevice) || std::ranges::none_of(curves, Bends) ||
-        !std::ranges::all_of(curves,
-                             [](const T2DCurve& curve) { return FitsFineUnits(curve.GetApproxBBox()); }))
+    constexpr double flatness  = 0.25; // pixels
+    const bool       stroked   = pen && !pen->IsNone();
+    const bool       isBrush   = stroked && pen->GetLineStyle()->IsStroke(); // bends show at its outer edge
+    const double     tolerance = flatness / GetMeanScale(toDevice);
+    if (!(AreUnitsVisible(toDevice) || TurnsShortPieces(pen, curves, tolerance)) ||
+        std::ranges::none_of(curves, Bends) || !std::ranges::all_of(curves, [](const T2DCurve& curve) {
+            return FitsFineUnits(curve.GetApproxBBox());
+        }))
         return std::nullopt;
 
     constexpr int perUnit = FineLine::perUnit;
@@ -212,8 +225,7 @@ std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, co
     fine.curves.assign(curves.begin(), curves.end());
     fine.Transform(T2DLtScale(perUnit));
     T2DPolyPolygon flat;
-    fine.ExpandToDevice(&flat, isBrush ? 1 : perUnit * flatness / GetMeanScale(toDevice),
-                        perUnit * GetLineWidth(pen), nullptr);
+    fine.ExpandToDevice(&flat, isBrush ? 1 : perUnit * tolerance, perUnit * GetLineWidth(pen), nullptr);
     return flat;
 }
 

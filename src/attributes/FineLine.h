@@ -52,6 +52,17 @@ double GetLineWidth(const CGDIPen*); // 0: it draws none
 // get its outline, where that shows on a page of 72000 units to the inch: of many thin lines it is too long.
 bool IsWiderThanBends(const CGDIPen&, std::span<const T2DCurve>, const T2DLtGeneral& toPage);
 
+// A tight bend is flattened to short pieces. On whole units those would point this way and that, which shows
+// at the edges of a wide line, and most of all at its mitred corners.
+bool        TurnsShortPieces(const CGDIPen*, std::span<const T2DCurve>, double tolerance);
+inline bool TurnsShortPieces(const CGDIPen* pen, const T2DCurve& curve, double tolerance) {
+    return TurnsShortPieces(pen, {&curve, 1}, tolerance);
+}
+inline bool TurnsShortPieces(const CGDIPen* pen, const T2DPolyCurve& shape, double tolerance) {
+    return TurnsShortPieces(pen, shape.curves, tolerance);
+}
+inline bool TurnsShortPieces(const CGDIPen*, const T2DArrayPoint&, double) { return false; } // they are given
+
 // Is it seen where the pen has painted twice?
 bool ShowsOverlaps(const CGDIPen&);
 
@@ -62,7 +73,7 @@ bool FitsFineUnits(const CRect&);                    // or are its coordinates t
 bool HasFewUnits(const CRect&, double few = 10'000); // it may be on a page in pixels, however large shown
 
 // Flattened to points in the same fine units, for on whole ones a circle would be a polygon. Nothing: none of
-// them bends, or the units cannot be seen.
+// them bends, or whole ones do.
 std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve>, const CGDIPen*,
                                             const T2DLtGeneral& toDevice);
 

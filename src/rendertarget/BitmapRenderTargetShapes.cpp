@@ -181,11 +181,13 @@ bool BitmapRenderTarget::DrawsPen(const CGDIPen* pen) const {
     return pen && !pen->IsNone() && !HasSupressedPen();
 }
 
-// Draws what is bent, or has an edge, in finer units where its own can be seen.
+// Draws what is bent, or has an edge, in finer units where its own can be seen, or turn its line.
 template <class Shape, class Draw>
 void BitmapRenderTarget::InFineUnits(const Shape& shape, const CGDIBrush* brush, const CGDIPen* pen,
                                      Draw draw) {
-    if (!AreUnitsVisible(GetCurrentTransform()) || !FitsFineUnits(shape.GetBBox()))
+    if (!(AreUnitsVisible(GetCurrentTransform()) ||
+          TurnsShortPieces(pen, shape, GetDeviceCurveFlatness(pen))) ||
+        !FitsFineUnits(shape.GetBBox()))
         return draw(shape, brush, pen);
     const T2DLtScale toFine(FineLine::perUnit);
     Shape            fine = shape;

@@ -172,6 +172,45 @@ TEST(Roads, ASlimEllipseHasRoundEndsAtEveryZoom) {
             }
 }
 
+// The tip of a bold A is made of small curves.
+TEST(Roads, TheMitredTipOfALetterIsTheSameAtEveryResolution) {
+    T2DCurve letter;
+    letter.StartCurve({30'481, 19'976});
+    letter.AddCubic({30'356, 19'543}, {30'282, 19'303}, {30'259, 19'258});
+    letter.AddCubic({30'236, 19'326}, {30'168, 19'577}, {30'054, 20'010});
+    letter.AddLine({24'000, 40'000});
+    letter.AddLine({36'500, 40'000});
+    letter.AddClose();
+    const CGDIPen    pen(CFillSolid::GetStockBlack(), Kernel::MakePtr<CLineStyleSolid>(6'000).get());
+    constexpr CPoint corner(27'000, 9'000);
+    constexpr int    shown = 6'000;
+    for (const int dpi : {144, 288, 400, 600, 1200, 2400}) {
+        SCOPED_TRACE(dpi);
+        const T2DLtGeneral view = T2DLtTranslate(-corner.x, -corner.y) + T2DLtScale(dpi / 72000.);
+        const int          size = shown * dpi / 72000;
+
+        CBitmapRC context;
+        context.Create(CSize(size, size), CBitmapRC::Depth32);
+        context.SetViewTransform(view);
+        context.SetDeviceSmoothDraw(true);
+        context.Clear(0xFFFFFF);
+        const CPenSession pens(&context, pen);
+        context.Curve(letter);
+
+        Target target({size, size});
+        target.SetViewTransform(view);
+        target.DrawCurve(letter, nullptr, &pen);
+
+        for (const TovixPixels::View& picture : {context.GetBitmap()->GetView(), target.View()}) {
+            double ink = 0;
+            for (int y = 0; y < size; ++y)
+                for (int x = 0; x < size; ++x)
+                    ink += (255 - picture.Row(y)[4 * x + 1]) / 255.;
+            EXPECT_NEAR(ink / size / size, 0.145, 0.015);
+        }
+    }
+}
+
 // A host gives polygons with or without the first point at the end.
 TEST(Roads, AClosedShapeIsOutlinedWhetherItsFirstPointIsRepeatedOrNot) {
     const auto onContext = [](const T2DPolyPolygon& shapes, const CGDIPen& pen) {

@@ -1321,6 +1321,19 @@ void DrawLinesBesideATightLoop(CRenderContext& page) {
     offset(11'500, 110'000);
 }
 
+// Its corner is made of small curves.
+void DrawTipWithAWideLine(CRenderContext& page) {
+    T2DCurve tip;
+    tip.StartCurve({100'881, 99'976});
+    tip.AddCubic({100'756, 99'543}, {100'682, 99'303}, {100'659, 99'258});
+    tip.AddCubic({100'636, 99'326}, {100'568, 99'577}, {100'454, 100'010});
+    tip.AddLine({90'000, 140'000});
+    tip.AddLine({111'000, 140'000});
+    tip.AddClose();
+    const CPenSession pen(&page, blue, 40'000.0);
+    page.Curve(tip);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -1481,7 +1494,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"target", DrawPictureWithAnEdgeThatGrows},
                          {"screen", DrawPictureWithAnEdgeThatGrows},
                          {"tree-pdf", DrawPictureWithAnEdgeThatGrows},
-                         {"target", DrawPictureWithAnEdgeThatGrowsUnderAWarp}};
+                         {"target", DrawPictureWithAnEdgeThatGrowsUnderAWarp},
+                         {"pdf", DrawTipWithAWideLine},
+                         {"emf", DrawTipWithAWideLine}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;

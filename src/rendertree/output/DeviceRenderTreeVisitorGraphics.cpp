@@ -429,11 +429,13 @@ void DeviceRenderTreeVisitor::OutputStroke(const GraphicOutputContext& shape) {
     InFineUnits(shape, [&](GraphicOutputContext& fine) { OutputStrokeInUnits(fine); });
 }
 
-// Where whole units can be seen, in finer ones
+// Where whole units can be seen, or turn the line, in finer ones
 template <class Output>
 void DeviceRenderTreeVisitor::InFineUnits(GraphicOutputContext shape, Output output) {
     const T2DLtGeneral given = shape.drawn->GetTransform();
-    if (!AreUnitsVisible(given + rasterScale) ||
+    const bool         turned =
+        shape.curve && TurnsShortPieces(shape.drawn->GetPen(), *shape.curve, GetAccuracy(shape.drawn, 0.25));
+    if (!(AreUnitsVisible(given + rasterScale) || turned) ||
         !FitsFineUnits(shape.curve ? shape.curve->GetApproxBBox() : shape.GetPolygons().GetBBox()))
         return output(shape);
 
