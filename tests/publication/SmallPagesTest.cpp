@@ -213,6 +213,8 @@ void DrawBlendingRing(CRenderContext& page, const char* line) {
 void DrawBlendingSprayOnARing(CRenderContext& page) { DrawBlendingRing(page, "spray"); }
 void DrawBlendingShapesOnARing(CRenderContext& page) { DrawBlendingRing(page, "vector"); }
 
+void DrawBlendingDotsThatOverlap(CRenderContext& page) { DrawBlendingRing(page, "dotted CAD"); }
+
 // Where they meet, they are no darker and blend no second time.
 void DrawPaintedPathsThatMeet(CRenderContext& page) {
     CFillSolid ink(coral);
@@ -1368,6 +1370,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawBlendingSprayOnARing},
                          {"movie", DrawBlendingShapesOnARing},
                          {"movie", DrawBlendingShapesThatMeet},
+                         {"tree-pdf", DrawBlendingDotsThatOverlap},
                          {"movie", DrawPaintedPathsThatMeet},
                          {"pdf", DrawPaintedPathsThatMeet},
                          {"movie", DrawBlendingSprayWithoutAFill},

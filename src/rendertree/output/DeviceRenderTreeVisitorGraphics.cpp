@@ -463,9 +463,9 @@ void DeviceRenderTreeVisitor::InFineUnits(GraphicOutputContext shape, Output out
 
 void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     Flatten(shape);
-    const CGDIPen&       pen         = *shape.drawn->GetPen();
-    const bool           translucent = pen.IsTransparent() || pen.GetFill()->HasAlphaChannel();
-    const bool           body        = shape.action & LineAsPolygons || translucent;
+    const CGDIPen&       pen   = *shape.drawn->GetPen();
+    const bool           inOne = ShowsOverlaps(pen);
+    const bool           body  = shape.action & LineAsPolygons || inOne;
     COutlineLineVisitor  outlines(!body, !body, true);
     const T2DPolyPolygon path   = shape.GetPolygons();
     const T2DLtGeneral&  toPage = shape.drawn->GetTransform();
@@ -477,7 +477,7 @@ void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     outlines.Flush();
 
     const CGDIBrush paint(pen.GetFill(), pen.GetTransparency());
-    if (translucent) { // its parts would show where they overlap
+    if (inOne) {
         T2DPolyPolygon all       = outlines.GetOutline();
         const int      clockwise = T2DShapeMan::RunsClockwise(all);
         for (const T2DOutline::Item& end : outlines.GetEnds().items) {
