@@ -4,7 +4,6 @@
 #include "src/metafile/AttributeCopies.h"
 #include "src/metafile/DrawingRecords.h"
 #include "src/metafile/StateRecords.h"
-#include "src/render/BorderLayout.h"
 #include "src/render/DrawingSessions.h"
 
 namespace TovixGDI {
@@ -154,34 +153,22 @@ void TovixMetaFileRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, con
     Add<TMRBitmap>(rect, metafile ? copies->GetPicture(bitmap) : nullptr, name);
 }
 
-// A border is recorded as a picture that ends where the border does, for this gives the metafile its bounds.
-// It is as fine as the tiles, or as the recorder if that is finer.
+// A border is recorded as a picture. On a page of coarser units than the recorder's own, this would have few
+// pixels or none, so there it gets up to one for each unit.
 void TovixMetaFileRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,
-                                        unsigned size, Texture::CTextureBase*, RC_BorderFlags border) {
-    constexpr double  longestSide = 4096; // in pixels of the tiles
-    const BorderShape shape       = DescribeBorder(tube, rect, sides, size, border);
-    const T2DDblSize  whole       = GetWholePicture(shape);
-    if (shape.rect.IsRectEmpty() || !(whole.cx > 0 && whole.cy > 0))
-        return;
+                                        unsigned size, Texture::CTextureBase* texturer,
+                                        RC_BorderFlags border) {
+    constexpr double thinnestBand = 8, ampleBand = 64, longestSide = 2048; // in pixels
+    const int        dpi = GetRasterDpi();
+    const AtScopeEnd restore([&] { SetRasterDpi(dpi); });
 
-    const auto pixelsAlong = [&](double length, double picture, int pixelsOfPicture) {
-        const double ofTiles = std::min(length * pixelsOfPicture / picture, longestSide);
-        return std::max(RoundHalfUp(std::max(ofTiles, GetRasterTransform().ApplyTo(length))), 1);
-    };
-    const T2DDblRect place = shape.rect;
-    const double     width = place.right - place.left, height = place.bottom - place.top;
-    const CSize      pixels(pixelsAlong(width, whole.cx, tube.GetOriginalSize().cx),
-                            pixelsAlong(height, whole.cy, tube.GetOriginalSize().cy));
-    CRect            area({}, pixels);
-    if (BitmapDrawRequiresWarping() && !DoAllWarpsBendFills()) {
-        // One warp will move the shape out of the picture that another has bent, and what is outermost goes
-        // on there. So it gets a clear rim, but a rough edge has to reach the border.
-        const int rim = std::max(pixels.cx, pixels.cy) / (IsValidEdge() ? 64 : 32);
-        area.InflateRect(rim, rim);
-    }
-    DrawBorderPicture(
-        tube, shape,
-        T2DLtTranslate(-place.left, -place.top) + T2DLtScale(pixels.cx / width, pixels.cy / height), area);
+    const double band = GetRasterTransform().ApplyTo(double(size));
+    const double side = GetRasterTransform().ApplyTo(
+        std::max(std::abs(double(rect.right) - rect.left), std::abs(double(rect.bottom) - rect.top)));
+    const double finer = std::min({ampleBand / band, longestSide / side, 72000. / dpi});
+    if (band < thinnestBand && finer > 1)
+        SetRasterDpi(RoundHalfUp(dpi * finer));
+    CRenderContext::DoDrawTiledBorder(tube, rect, sides, size, texturer, border);
 }
 
 void TovixMetaFileRC::PlayMetaFileFromHandle(const MetafileHandle& file, const CRect& rect,

@@ -28,8 +28,8 @@ private:
 //
 // Shapes, text and bitmaps are recorded with their pen, brush and edge; so are world transforms, meshes, clip
 // areas, recolouring, layers and blend backgrounds. Other state is not. Windows metafiles arrive as what they
-// draw, text given by glyphs as outlines, and a tiled border as a picture that is as fine as its tiles.
-// DrawBitmap with a path and DrawTiledFrame record nothing.
+// draw, text given by glyphs as outlines, and a tiled border as a picture of the resolution that is set by
+// then. DrawBitmap with a path and DrawTiledFrame record nothing.
 class TovixMetaFileRC : public CRenderContext {
 public:
     explicit TovixMetaFileRC(bool hostFlag = true);

@@ -47,9 +47,10 @@ Band Repeated(double from, double to, double piece, double shortest, RC_BorderFl
 
 Grid TiledGrid(const BorderShape& shape, T2DDblSize shortest) {
     const auto& [left, right, top, bottom] = shape.sides;
-    const auto [width, height]             = GetWholePicture(shape);
-    if (!(height > 0))
+    const double thinnest = std::min({shape.aspect * left, shape.aspect * right, top, bottom});
+    if (shape.size == 0 || !(thinnest > 0))
         return {};
+    const double height = shape.size / thinnest, width = height * shape.aspect; // of the whole picture
 
     const bool sidesOnly = shape.flags & SidesOnly;
     const auto inset     = [&](DWORD side, double band) {
@@ -107,29 +108,6 @@ void AddTile(const Grid& grid, int tile, RC_BorderFlags flags, const T2DDblRect&
 }
 
 } // namespace
-
-BorderShape DescribeBorder(const IPictureTube& tube, CRect rect, const float* sides, unsigned size,
-                           RC_BorderFlags flags) {
-    rect.NormalizeRect();
-    tube.GetNumberOfTiles(); // it knows its size once it is loaded
-    const CSize picture = tube.GetOriginalSize();
-    return {rect,
-            {sides[0], sides[1], sides[2], sides[3]},
-            size,
-            picture.cy > 0 ? double(picture.cx) / picture.cy : 1,
-            flags};
-}
-
-T2DDblSize GetWholePicture(const BorderShape& shape) {
-    if ((shape.flags & LayoutMask) == Stretched)
-        return {double(shape.rect.right) - shape.rect.left, double(shape.rect.bottom) - shape.rect.top};
-    const auto& [left, right, top, bottom] = shape.sides;
-    const double thinnest = std::min({shape.aspect * left, shape.aspect * right, top, bottom});
-    if (shape.size == 0 || !(thinnest > 0))
-        return {};
-    const double height = shape.size / thinnest;
-    return {height * shape.aspect, height};
-}
 
 std::vector<BorderPiece> LayOutBorder(const BorderShape& shape, const T2DDblRect& visible,
                                       T2DDblSize shortest) {

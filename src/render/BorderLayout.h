@@ -22,11 +22,6 @@ struct BorderShape {
     RC_BorderFlags flags  = 0;
 };
 
-BorderShape DescribeBorder(const IPictureTube&, CRect, const float* sides, unsigned size, RC_BorderFlags);
-
-// How large the tube's whole picture would be beside the border. Empty: nothing is drawn.
-T2DDblSize GetWholePicture(const BorderShape&);
-
 // Of repeated pieces, only those that touch `visible`, and none shorter than `shortest`: that bounds their
 // number by the pixels to be filled.
 std::vector<BorderPiece> LayOutBorder(const BorderShape&, const T2DDblRect& visible,

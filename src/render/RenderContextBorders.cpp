@@ -12,6 +12,18 @@ namespace {
 
 constexpr unsigned tileCount = 9;
 
+BorderShape DescribeBorder(const IPictureTube& tube, CRect rect, const float* sides, unsigned size,
+                           RC_BorderFlags flags) {
+    rect.NormalizeRect();
+    tube.GetNumberOfTiles(); // it knows its size once it is loaded
+    const CSize picture = tube.GetOriginalSize();
+    return {rect,
+            {sides[0], sides[1], sides[2], sides[3]},
+            size,
+            picture.cy > 0 ? double(picture.cx) / picture.cy : 1,
+            flags};
+}
+
 Texture::CPolygon ToQuad(const BorderPiece& piece, const T2DLtGeneral& toPixels) {
     using namespace BorderFlags;
     constexpr DWORD leaving[] = {Left, Bottom, Right, Top}; // anticlockwise from the left top
@@ -74,9 +86,10 @@ void CRenderContext::DoDrawTiledBorder(const IPictureTube& tube, const CRect& re
     const BorderShape  shape    = DescribeBorder(tube, rect, sides, size, border);
     const T2DLtGeneral toPixels = GetRasterTransform().GetScale() + GetRasterTransform().GetTranslation();
 
-    // With a clear rim, for that is what goes on where a warp cuts the picture to a larger shape. It is wide
-    // enough for a picture that is made smaller later; but a rough edge has to reach the border.
-    const int rim  = IsValidEdge() ? 2 : 4;
+    // With a clear rim, for that is what goes on where a warp cuts the picture to a larger shape. It is as
+    // wide as the boxes by which a recorded border is made smaller; but a rough edge has to reach the border.
+    // A record without a warp does without: its pictures give a metafile its bounds.
+    const int rim  = IsRecording() && !IsMeshApplied() ? 0 : IsValidEdge() ? 2 : 4;
     CRect     area = toPixels.ApplyToMaxRect(shape.rect);
     area.InflateRect(rim, rim);
     if (const auto visible = DrawingLineRendererRC(this).GetVisibleArea()) {
