@@ -162,10 +162,12 @@ void TovixMetaFileRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& r
     const int        dpi = GetRasterDpi();
     const AtScopeEnd restore([&] { SetRasterDpi(dpi); });
 
-    const double band = GetRasterTransform().ApplyTo(double(size));
-    const double side = GetRasterTransform().ApplyTo(
-        std::max(std::abs(double(rect.right) - rect.left), std::abs(double(rect.bottom) - rect.top)));
-    const double finer = std::min({ampleBand / band, longestSide / side, 72000. / dpi});
+    const T2DLtScale scale = GetRasterTransform().GetScale();
+    const double perUnit   = std::max(std::abs(scale.GetX()), std::abs(scale.GetY())); // one may be squeezed
+    const double band      = perUnit * size;
+    const double side      = perUnit * std::max(std::abs(double(rect.right) - rect.left),
+                                                std::abs(double(rect.bottom) - rect.top));
+    const double finer     = std::min({ampleBand / band, longestSide / side, 72000. / dpi});
     if (band < thinnestBand && finer > 1)
         SetRasterDpi(RoundHalfUp(dpi * finer));
     CRenderContext::DoDrawTiledBorder(tube, rect, sides, size, texturer, border);

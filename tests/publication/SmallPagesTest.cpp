@@ -254,6 +254,13 @@ void DrawBlendingShapesThatMeet(CRenderContext& page) {
     }
 }
 
+// Its record must not get more pixels than can be read again.
+void DrawSqueezedMoulding(CRenderContext& page) {
+    const CTransformSession squeezed(&page, T2DLtGeneral(1, -0.07, 0, 0, 0, 80'000));
+    page.DrawTiledBorder(GetMoulding(), CRect(33'000, 38'000, 109'000, 125'000), Moulding::sides, 24'000,
+                         nullptr, BorderFlags::AllSides);
+}
+
 // The spray has a colour of its own.
 void DrawBlendingSprayWithoutAFill(CRenderContext& page) {
     const auto none = MakePtr<CFillNone>();
@@ -1369,6 +1376,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawBlendedPictureBesideAChain},
                          {"movie", DrawBlendingSprayOnARing},
                          {"movie", DrawBlendingShapesOnARing},
+                         {"own-target", DrawSqueezedMoulding},
                          {"movie", DrawBlendingShapesThatMeet},
                          {"tree-pdf", DrawBlendingDotsThatOverlap},
                          {"movie", DrawPaintedPathsThatMeet},
