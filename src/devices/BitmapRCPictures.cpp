@@ -255,15 +255,17 @@ void CBitmapRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, cons
     ProcessPolygon(T2DArrayPoint(rect, true));
 }
 
-// A device context knows no textures, opacities, edges and plates, and its clips are sharp and never bent.
+// A device context knows no profiles, textures, opacities, edges and plates, and its clips are sharp and
+// never bent.
 bool CBitmapRC::CanPlayWhole() {
-    const CDevice* const device = GetDevice();
-    const CFill*         paper  = nullptr;
-    int                  flag   = 0;
+    const CDevice* const device    = GetDevice();
+    const auto*          transform = GetColourTransform();
+    const CFill*         paper     = nullptr;
+    int                  flag      = 0;
     CurrentPaperTexture(&paper, flag);
-    return GetBitmapDC() && !paper && !device->AlphaDestination() && !CurrentDrawMode() &&
-           !CurrentBrush()->IsTransparent() && !IsValidEdge() && !IsMeshApplied() &&
-           !device->HasFeatheredClipArea();
+    return GetBitmapDC() && !(transform && transform->HasRgbTransform()) && !paper &&
+           !device->AlphaDestination() && !CurrentDrawMode() && !CurrentBrush()->IsTransparent() &&
+           !IsValidEdge() && !IsMeshApplied() && !device->HasFeatheredClipArea();
 }
 
 void CBitmapRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,

@@ -119,12 +119,14 @@ MetafileWay GetMetafileWay(const CRenderContext& context, const MetafileHandle& 
         context.CurrentTransparencyAttributes()->IsTransparencyColourBased())
         return MetafileWay::Area;
 
-    // Played whole, it is seen by no draw mode, roughened by no edge or paper, bent by no warp and faded by
-    // no clip.
-    const CFill* paper = nullptr;
-    int          flag  = 0;
+    // Played whole, it is converted by no profile, seen by no draw mode, roughened by no edge or paper, bent
+    // by no warp and faded by no clip.
+    const auto*  transform = context.GetColourTransform();
+    const CFill* paper     = nullptr;
+    int          flag      = 0;
     context.CurrentPaperTexture(&paper, flag);
-    const bool whole = context.GetPicMode() == RC_PicMode::Whole && !context.CurrentDrawMode() && !paper &&
+    const bool whole = context.GetPicMode() == RC_PicMode::Whole &&
+                       !(transform && transform->HasRgbTransform()) && !context.CurrentDrawMode() && !paper &&
                        !context.IsValidEdge() && !context.IsMeshApplied() &&
                        !context.GetDevice()->HasFeatheredClipArea() && OnlyCovers(metafile);
     return whole ? MetafileWay::Whole : MetafileWay::Records;

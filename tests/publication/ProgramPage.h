@@ -76,7 +76,7 @@ public:
         return flag == RC_Flags::RecolourBitmaps &&
                Set("SetRCFlag", recolours, on, "RC_Flags::RecolourBitmaps, ");
     }
-    RC_PicMode SetPicMode(RC_PicMode mode) { return RC_PicMode(Set("SetPicMode", picMode, int(mode))); }
+    RC_PicMode SetPicMode(RC_PicMode mode) { return Set("SetPicMode", picMode, mode); }
     void       PushShade(int shade) { shade != 0 ? Call("PushShade", {Write(shade)}) : void(); }
     void       PopShade() {}
 
@@ -133,6 +133,7 @@ private:
     std::string Write(std::nullptr_t) { return "nullptr"; }
     std::string Write(int value) { return std::to_string(value); }
     std::string Write(unsigned value) { return std::to_string(value); }
+    std::string Write(RC_PicMode mode) { return "RC_PicMode(" + Write(int(mode)) + ")"; }
     std::string Write(bool value) { return value ? "true" : "false"; }
     std::string Write(double);
     std::string Write(const TCAngle& angle) { return Write(angle.Get()); }
@@ -177,7 +178,8 @@ private:
 
     std::ostringstream text;
     int                depth = 2; // of indents
-    int                names = 0, fillMode = ALTERNATE, picMode = int(RC_PicMode::Records);
+    int                names = 0, fillMode = ALTERNATE;
+    RC_PicMode         picMode       = RC_PicMode::Records;
     bool               fillsUnclosed = false, recolours = false;
 };
 

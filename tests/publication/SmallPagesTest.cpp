@@ -638,6 +638,16 @@ void DrawClipArtInAWideBox(CRenderContext& page) {
     page.PlayMetaFile(MakeClipArt().get(), CRect(20'000, 60'000, 520'000, 130'000));
 }
 
+// Its colours are in the document's working space, too.
+void DrawClipArtUnderASoftLight(CRenderContext& page) {
+    page.SetPicMode(RC_PicMode::Whole);
+    page.PlayMetaFile(MakeClipArt().get(), CRect(75'000, 56'000, 170'000, 138'000));
+    CFillSolid light(CRGBColour(RGB(219, 150, 37)));
+    light.SetBlendMode(Fill::SoftLight);
+    const CBrushSession brush(&page, &light, nullptr);
+    page.Rectangle(CRect(44'000, 58'000, 143'000, 155'000));
+}
+
 // The path has as many points as each output asks for.
 void DrawDashedRing(CRenderContext& page) {
     const auto        dashes = MakeLine("dashed", 30'000);
@@ -1413,6 +1423,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"target", DrawInksUpsideDownInAWarp},
                          {"target", DrawKeyedPicturesInAWarp},
                          {"wide-target", DrawRope},
+                         {"wide-target", DrawClipArtUnderASoftLight},
                          {"own", DrawRecolouredByASwatch},
                          {"pdf", DrawLinesOnOneSide},
                          {"tree-pdf", DrawLinesOnOneSide},
