@@ -44,7 +44,7 @@ void Expand(const Curve& curve, Points& out, double flatness, double width, cons
     if (flatness > finest)
         curve.ExpandToDevice(&out, flatness, width, limit && !limit->IsRectEmpty() ? limit : nullptr);
     else
-        curve.ExpandAdaptive(&out, 1);
+        curve.ExpandToDevice(&out, 1, width, nullptr);
 }
 
 } // namespace

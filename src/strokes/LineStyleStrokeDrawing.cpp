@@ -99,16 +99,25 @@ void DropTremble(T2DArrayPoint& path, double halfWidth) {
 }
 
 // Curves come in more pieces than a brush can show, and each costs it two polygons. Bends go that move
-// neither the path nor the brush's outer edge by more than the tolerance.
+// neither the path nor the brush's outer edge by more than the tolerance. The two pieces next to a corner
+// stay: they tell how sharp it is.
 void DropSlightBends(T2DArrayPoint& path, double halfWidth, double tolerance) {
-    size_t kept   = 1;
-    double length = 0, turn = 0; // since the last that is kept
+    const auto isCorner = [&](size_t i) {
+        if (i + 1 >= path.size())
+            return true;
+        const T2DVector in(path[i - 1], path[i]), out(path[i], path[i + 1]);
+        return in.x * out.x + in.y * out.y <= 0.9 * in.Mod() * out.Mod();
+    };
+    constexpr int nearest = 2;
+    size_t        kept = 1, corner = 0;
+    double        length = 0, turn = 0; // since the last that is kept
     for (size_t i = 1; i + 1 < path.size(); ++i) {
         const T2DVector in(path[i - 1], path[i]), out(path[i], path[i + 1]);
-        const double    across = in.Mod() * out.Mod();
+        if (isCorner(i))
+            corner = i;
         length += in.Mod();
-        turn += std::abs(in.x * out.y - in.y * out.x) / across;
-        if (in.x * out.x + in.y * out.y > 0.9 * across &&
+        turn += std::abs(in.x * out.y - in.y * out.x) / (in.Mod() * out.Mod());
+        if (i > corner + nearest && !isCorner(i + 1) && !isCorner(i + nearest) &&
             (length + out.Mod()) * turn / 4 + halfWidth * turn * turn / 8 <= tolerance)
             continue;
         path[kept++] = path[i];

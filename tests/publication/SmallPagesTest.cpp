@@ -648,6 +648,16 @@ void DrawClipArtUnderASoftLight(CRenderContext& page) {
     page.Rectangle(CRect(44'000, 58'000, 143'000, 155'000));
 }
 
+// A corner of the letter is about as sharp as corners may be that are pointed.
+void DrawLetterInAWideBrush(CRenderContext& page) {
+    const CBrushSession brush(&page, RGB(55, 8, 125));
+    const auto          line = MakeLine("vector", 40'000);
+    const CFillSolid    ink(CRGBColour(RGB(121, 94, 71)));
+    const CPenSession   pen(&page, &ink, line.get());
+    const CFontSession  font(&page, sheet::MakeFont(u"Liberation Sans", 52'200, true));
+    page.TextOutW(CPoint(57'000, 79'900), u"g");
+}
+
 // The path has as many points as each output asks for.
 void DrawDashedRing(CRenderContext& page) {
     const auto        dashes = MakeLine("dashed", 30'000);
@@ -1426,6 +1436,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wide-target", DrawClipArtUnderASoftLight},
                          {"own", DrawRecolouredByASwatch},
                          {"pdf", DrawLinesOnOneSide},
+                         {"pdf", DrawLetterInAWideBrush},
                          {"tree-pdf", DrawLinesOnOneSide},
                          {"tree-pdf", DrawDotsOnOneSideUnderAWarp},
                          {"pdf", DrawRingWithAnEdgeUnderAWarp},
