@@ -7,6 +7,7 @@
 #include "src/colour/CMYKColour.h"
 #include "src/colour/DrawMode.h"
 #include "src/composite/CompositeShape.h"
+#include "src/fills/meshes/FillDiscreteMesh.h"
 #include "src/pixelops/Alpha.h"
 #include "src/render/DrawingSessions.h"
 #include "src/render/StateCopy.h"
@@ -328,10 +329,13 @@ void CCompositeRC::BitmapFill(const Shape& shape) {
         return;
     const CRect box = GetShownBox(shape);
     if (BitmapDrawRequiresWarping()) {
+        // A mesh gradient may end within the shape.
+        const bool ends =
+            !DoAllWarpsBendFills() && dynamic_cast<const CFillDiscreteMesh*>(CurrentBrush()->GetFill());
         const auto draw = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
         const auto bend = [&] {
             const auto bent = RenderToAlpha(box, -1, draw);
-            if (bent) { // the outline may take in a sliver of the pixels beside the shape
+            if (bent && !ends) { // the outline may take in a sliver of the pixels beside the shape
                 SpreadBorder(*bent, *bent);
                 bent->SetTransparent(false);
             }

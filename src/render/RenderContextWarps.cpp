@@ -391,8 +391,9 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     }
 
     // Ink beyond the mesh has the colours of the fill's border, and so has a shape where a mesh that leaves
-    // fills as they are has moved it out of one that another has bent.
-    bool        spreads = !DoAllWarpsBendFills();
+    // fills as they are has moved it out of one that another has bent. But a mesh gradient ends where it ends.
+    const bool  isMesh  = dynamic_cast<const CFillDiscreteMesh*>(device.GetFill());
+    bool        spreads = !isMesh && !DoAllWarpsBendFills();
     const CRect box     = points.GetBBox();
     CRect       source = box, target = warped.GetBBox();
     if (BrushEdge edge(device.GetEdge() ? device.GetEdge()->GetLineStyle() : nullptr);
@@ -460,7 +461,7 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     }
 
     std::optional<UnchangedSession> ofMesh;
-    if (dynamic_cast<const CFillDiscreteMesh*>(device.GetFill()))
+    if (isMesh)
         ofMesh.emplace(*this);
     const FillInSteps steps(*this, device.GetFill());
     const auto painted = PaintUnfinished(device, steps.GetFirst(), inks, from, box, GetRasterTransform());

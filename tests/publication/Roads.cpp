@@ -534,6 +534,8 @@ void Page::Draw(TargetPage& target) {
 std::vector<Way> MakeWays(const std::string& pattern) {
     // Devices clip with a hard edge, unless it is feathered.
     const Names ragged = {"* clip ragged"};
+    // Printers smooth the fills that they enlarge, and so a frame that is no more than its picture.
+    const Names smoothing = ragged + Names{"framed size=small"};
     // A reader's lines have one width all round.
     const Names pdf = ragged + Names{"* transform=stretch", "* transform=collapse"};
     // A spot colour that is kept by name is not changed. Each ink blends for itself, as on the plates.
@@ -580,21 +582,22 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"tree-pdf-plates", Pdf(Tree, PDFSettings::PdfX1a, None, false, {}, true), InPlates,
          pdf + tree + Names{"group"}},
         {"tree-pdf-press", Pdf(Tree, PDFSettings::PdfX1a, None), WithGroupsInInks, pdf + tree + spots},
-        {"ps", Printer({CPrinterRC::ImageWhole}), InColours, ragged},
+        {"ps", Printer({CPrinterRC::ImageWhole}), InColours, smoothing},
         {"ps-strips", Printer({.image = CPrinterRC::ImageStrips, .clipped = true, .view = sideways}),
-         Sideways, ragged},
-        {"ps-whole", Printer({.image = CPrinterRC::ImageWhole, .wholePage = true}), InColours, ragged},
-        {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed * 3 / 2}), InColours, ragged},
-        {"ps-negative", Printer({.image = CPrinterRC::ImageWhole, .negative = true}), AsNegative, ragged},
-        {"plates", Printer({.image = CPrinterRC::ImageMask, .plates = true}), InPlates, ragged},
+         Sideways, smoothing},
+        {"ps-whole", Printer({.image = CPrinterRC::ImageWhole, .wholePage = true}), InColours, smoothing},
+        {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed * 3 / 2}), InColours,
+         smoothing},
+        {"ps-negative", Printer({.image = CPrinterRC::ImageWhole, .negative = true}), AsNegative, smoothing},
+        {"plates", Printer({.image = CPrinterRC::ImageMask, .plates = true}), InPlates, smoothing},
         {"plates-mirrored", Printer({.image = CPrinterRC::ImageMask, .plates = true, .view = mirrored}),
-         InMirroredPlates, ragged},
+         InMirroredPlates, smoothing},
         {"own-plates", OwnMetafile(Printer({.image = CPrinterRC::ImageMask, .plates = true})), InPlates, own},
         {"tree-ps", TreeOntoAPrinter(false), WithGroups, tree},
         {"tree-ps-plain", TreeOntoAPrinter(true), WithGroups, tree},
         {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + Names{"group"}},
-        {"wmf", WindowsMetafile(false), InColours, ragged},
-        {"emf", WindowsMetafile(true), InColours, ragged},
+        {"wmf", WindowsMetafile(false), InColours, smoothing},
+        {"emf", WindowsMetafile(true), InColours, smoothing},
         {"movie", Movie, InColours, ragged + Names{"pixel clip", "nested pixel clip"}},
     };
     for (const char* const name : {"target", "screen", "pdf", "tree-pdf", "ps", "tree-ps"}) {

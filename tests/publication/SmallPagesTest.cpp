@@ -648,6 +648,19 @@ void DrawClipArtUnderASoftLight(CRenderContext& page) {
     page.Rectangle(CRect(44'000, 58'000, 143'000, 155'000));
 }
 
+// The outer warp moves the shape out of the gradient, which the inner one has bent.
+void DrawMeshGradientInTwoWarps(CRenderContext& page) {
+    const auto         outer = test::MakeWarp(CRect(-15'000, -15'000, 215'000, 215'000), 4, false, false);
+    const CMeshSession moved(&page, outer.get());
+    const auto         inner = test::MakeWarp(CRect(21'000, 56'000, 118'000, 172'000), 6, true, false);
+    const CMeshSession bent(&page, inner.get());
+    const CRect        box(36'000, 71'000, 103'000, 157'000);
+    const auto         fill = MakeMeshFill(
+                box, {0xc9ae24, 0x519899, 0xdcf8a4, 0xa38641, 0xfa9618, 0x898db0, 0x6f7866, 0x4e250c, 0xc42265});
+    const CBrushSession brush(&page, fill.get(), nullptr);
+    page.Rectangle(box);
+}
+
 // A corner of the letter is about as sharp as corners may be that are pointed.
 void DrawLetterInAWideBrush(CRenderContext& page) {
     const CBrushSession brush(&page, RGB(55, 8, 125));
@@ -1435,6 +1448,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wide-target", DrawRope},
                          {"wide-target", DrawClipArtUnderASoftLight},
                          {"own", DrawRecolouredByASwatch},
+                         {"target", DrawMeshGradientInTwoWarps},
+                         {"pdf-mask", DrawMeshGradientInTwoWarps},
                          {"pdf", DrawLinesOnOneSide},
                          {"pdf", DrawLetterInAWideBrush},
                          {"tree-pdf", DrawLinesOnOneSide},
