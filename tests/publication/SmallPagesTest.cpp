@@ -661,6 +661,16 @@ void DrawMeshGradientInTwoWarps(CRenderContext& page) {
     page.Rectangle(box);
 }
 
+// A font cannot be slanted.
+void DrawTurnedTextThatIsStretched(CRenderContext& page) {
+    const CTransformSession stretched(&page, T2DLtGeneral(1.3, 0, -22'800, 0, 0.6, 46'400));
+    const CBrushSession     brush(&page, RGB(71, 126, 240));
+    const auto              turned = MakePtr<CGDIFont>(sheet::MakeFont(u"Liberation Sans", 56'400, true));
+    turned->lfEscapement = turned->lfOrientation = 250;
+    const CFontSession font(&page, turned.get());
+    page.TextOutW(CPoint(29'000, 134'800), u"Ago");
+}
+
 // A corner of the letter is about as sharp as corners may be that are pointed.
 void DrawLetterInAWideBrush(CRenderContext& page) {
     const CBrushSession brush(&page, RGB(55, 8, 125));
@@ -1448,6 +1458,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wide-target", DrawRope},
                          {"wide-target", DrawClipArtUnderASoftLight},
                          {"own", DrawRecolouredByASwatch},
+                         {"tree-ps-plain", DrawTurnedTextThatIsStretched},
                          {"target", DrawMeshGradientInTwoWarps},
                          {"pdf-mask", DrawMeshGradientInTwoWarps},
                          {"pdf", DrawLinesOnOneSide},

@@ -16,6 +16,8 @@
 namespace TovixGDI {
 namespace {
 
+constexpr double noise = 1e-3; // of a scale: the sides of the window are rounded
+
 int ToTenths(const T2DLtRotate& turn) {
     return RoundHalfEven(turn.GetRadians() / (2 * std::numbers::pi) * 3600);
 }
@@ -34,11 +36,14 @@ bool DcRenderTreeDevice::SupportsText(const CGDIFont* font, const CString& text,
         return true;
     if (!glyphs.empty())
         return false;
-    if (!transform.IsRotateOrShear() && transform.m11 > 0 && transform.m22 > 0)
+    const bool isTurned = font && font->lfEscapement % 3600 != 0;
+    if (!isTurned && !transform.IsRotateOrShear() && transform.m11 > 0 && transform.m22 > 0)
         return true;
 
     // A font can be turned, and stretched along its own axes, but neither mirrored nor slanted.
     const T2DLtGeneral::Polar parts = transform.PolarDecompose();
+    if (isTurned && std::abs(parts.scale.GetX() - parts.scale.GetY()) > noise * parts.scale.GetY())
+        return false;
     return parts.flip.IsIdentity() && std::abs(parts.turn2.GetRadians()) <= (ToTenths(parts.turn) ? 0.01 : 0);
 }
 
@@ -56,9 +61,8 @@ CDWordArray DcRenderTreeDevice::TransformWidths(const CDWordArray& widths, doubl
 
 void DcRenderTreeDevice::TransformFont(LOGFONTW& scaled, const CGDIFont& font,
                                        const T2DLtGeneral::Polar& parts) const {
-    constexpr double noise = 1e-3; // the sides of the window are rounded
-    const double     x = parts.scale.GetX(), y = parts.scale.GetY();
-    const int        width =
+    const double x = parts.scale.GetX(), y = parts.scale.GetY();
+    const int    width =
         font.lfWidth == 0 && std::abs(x - y) > noise * y ? font.GetFontWidth(font.lfHeight) : font.lfWidth;
     scaled.lfWidth      = RoundHalfEven(width * x);
     scaled.lfHeight     = RoundHalfEven(font.lfHeight * y);
