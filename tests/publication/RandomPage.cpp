@@ -78,6 +78,7 @@ public:
     bool HoldsTheRest() const { return holdsTheRest; }
     bool IsWarped() const { return warped; }
     bool IsLayered() const { return layered; }
+    bool LeavesFills() const { return leavesFills; }
 
     template <class On, class Inside>
     void DrawInside(On& on, Inside inside) const {
@@ -188,6 +189,7 @@ protected:
             const int  envelope = Between(0, 7);
             const bool ofFills  = !Has("unbent fills", 40) && !IsLeftOut("bent fills");
             const auto mesh     = MakeWarp(around, envelope, ofFills, Has("warp of lines", 40));
+            leavesFills |= !ofFills;
             steps.push_back({[=](auto& on) { on.PushMesh(mesh.get()); }, [](auto& on) { on.PopMesh(); }});
         }
         AddTransform("inner transform", 20);
@@ -234,6 +236,7 @@ protected:
     }
 
     bool                          holdsTheRest = false; // what comes later is drawn inside
+    bool                          leavesFills  = false; // one of its warps does
     std::vector<Step>             steps;
     std::vector<CPtr<CLineStyle>> styles; // that they borrow
     Paint                         paint;
@@ -245,8 +248,9 @@ public:
     Object(int seed, int number, const Names& leftOut, std::vector<std::string>& traits, bool outermost,
            bool borrows, const Surroundings* outer)
         : Surroundings(seed, number, leftOut, traits) {
-        warped  = outer && outer->IsWarped();
-        layered = outer && outer->IsLayered();
+        warped      = outer && outer->IsWarped();
+        layered     = outer && outer->IsLayered();
+        leavesFills = outer && outer->LeavesFills();
         if (!Has("object", 100))
             return;
         const CPoint corner(Between(15, 85) * point, Between(15, 85) * point);
@@ -401,7 +405,7 @@ private:
                     PopPaint(recorder);
                 });
             };
-        } else if (kind == "border") {
+        } else if (kind == "border" && !(leavesFills && IsLeftOut("moved border"))) {
             call = [=](auto& on) {
                 on.DrawTiledBorder(GetMoulding(), rect, Moulding::sides, 24 * point, nullptr,
                                    BorderFlags::AllSides);

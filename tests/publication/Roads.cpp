@@ -553,9 +553,11 @@ std::vector<Way> MakeWays(const std::string& pattern) {
                                      "recoloured by the brush",
                                      "* layout=16 bits"};
     // What a target has nothing to push for. The next push takes the place of a transform that was set, and
-    // warps bend only pictures and plain fills.
-    const Names target = ragged + Names{"recolour",          "brightness",          "key",           "shade",
-                                        "nested pixel clip", "outer transform set", "bent gradients"};
+    // warps bend only pictures and plain fills. A border comes as a picture, which goes on where a warp moves
+    // its shape out of it.
+    const Names target = ragged + Names{"recolour",       "brightness",        "key",
+                                        "shade",          "nested pixel clip", "outer transform set",
+                                        "bent gradients", "moved border"};
     // A tree's replay fills what is open, and its clips in pixels are for screens, where they add up.
     const Names tree = target + Names{"open and unfilled", "pixel clip"};
     using enum Transparency;
