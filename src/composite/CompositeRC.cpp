@@ -5,6 +5,7 @@
 #include "platform/base/Verify.h"
 #include "platform/fonts/TextOutline.h"
 #include "platform/geometry/Scratch.h"
+#include "src/composite/CompositeShape.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
 #include "src/text/TextLayout.h"
@@ -215,6 +216,11 @@ void CCompositeRC::ProcessTextOut(CPoint origin, const CString& characters, cons
             for (const T2DArrayPoint& bar : GetTextBars(fine, *CurrentFont()))
                 DoPolygon(bar);
         });
+    }
+    if (IsFlattenedInOne()) {
+        const FillModeSession winding(*this, WINDING);
+        return InFineUnits(
+            run, [&](const TextRun& fine) { DrawAsTransparent(GetTextCurve(fine, *CurrentFont())); });
     }
     const bool inTwoForms = IsValidBrush() && IsValidPen() &&
                             (!CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull()) ||

@@ -158,10 +158,11 @@ void CCompositeRC::StrokeAsTransparent(const Shape& shape) {
 // ---- Polygons
 
 // What is flattened has line and fill in it already, also the fill's edge: one that is translucent would be
-// painted twice.
+// painted twice. Other lines than brushes are then flattened once more, which changes nothing.
 bool CCompositeRC::IsFlattenedInOne() const {
+    const bool soft = LineStyle()->IsStroke() && GetDeviceTransparency() != Transparency::Alpha;
     return IsValidPen() &&
-           ((IsFlattened(*CurrentBrush(), false) && IsTransparentPen()) ||
+           ((IsFlattened(*CurrentBrush(), false) && IsTransparentPen()) || (soft && IsTransparentBrush()) ||
             (IsDrawFirstPen() && IsFlattened(*CurrentPen(), false) && (IsTransparentBrush() || HasEdge())));
 }
 

@@ -661,6 +661,19 @@ void DrawMeshGradientInTwoWarps(CRenderContext& page) {
     page.Rectangle(box);
 }
 
+// The fill is flattened with what lies beneath, and with its line.
+void DrawFeatherRoundASoftLight(CRenderContext& page) {
+    CFillSolid light(CRGBColour(RGB(204, 54, 32)));
+    light.SetBlendMode(Fill::SoftLight);
+    const CBrushSession brush(&page, &light, nullptr);
+    const CFillSolid    ink(CRGBColour(RGB(43, 195, 233)));
+    const auto          line = MakeLine("feather", 3000);
+    const CPenSession   pen(&page, &ink, line.get());
+    page.Rectangle(CRect(83'000, 46'000, 177'000, 125'000));
+    const CFontSession font(&page, sheet::MakeFont(u"Liberation Sans", 47'400, true));
+    page.TextOutW(CPoint(20'000, 171'300), u"Agora");
+}
+
 // A font cannot be slanted.
 void DrawTurnedTextThatIsStretched(CRenderContext& page) {
     const CTransformSession stretched(&page, T2DLtGeneral(1.3, 0, -22'800, 0, 0.6, 46'400));
@@ -1459,6 +1472,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wide-target", DrawClipArtUnderASoftLight},
                          {"own", DrawRecolouredByASwatch},
                          {"tree-ps-plain", DrawTurnedTextThatIsStretched},
+                         {"pdf-mask", DrawFeatherRoundASoftLight},
                          {"target", DrawMeshGradientInTwoWarps},
                          {"pdf-mask", DrawMeshGradientInTwoWarps},
                          {"pdf", DrawLinesOnOneSide},
