@@ -15,19 +15,13 @@
 namespace TovixGDI {
 namespace {
 
-// Without a flatness, curves are flattened to one logical unit. So are they for a brush, whatever the output:
-// the corners of its line hang on the pieces beside them.
+// Without a flatness, curves are flattened to one logical unit.
 template <class Curves, class Points>
-void Flatten(const CRenderContext& context, const Curves& curves, Points* out, double strokeWidth,
-             const CRect* clip) {
-    const CGDIPen* const pen      = context.CurrentPen();
-    const double         flatness = context.GetExpandCurveFlatness();
-    if (pen && pen->GetLineStyle()->IsStroke() && strokeWidth != 0)
-        curves.ExpandToDevice(out, 1, strokeWidth, nullptr);
-    else if (std::abs(flatness) > 0.001)
+void Flatten(const Curves& curves, Points* out, double flatness, double strokeWidth, const CRect* clip) {
+    if (std::abs(flatness) > 0.001)
         curves.ExpandToDevice(out, flatness, strokeWidth, clip);
     else
-        curves.ExpandAdaptive(out, 1);
+        curves.ExpandToDevice(out, 1, strokeWidth, nullptr);
 }
 
 int HalfOf(int64_t value) { return int(value / 2); }
@@ -168,12 +162,12 @@ double CRenderContext::GetVisibleFlatness() const {
 
 void CRenderContext::ExpandCurve(const T2DCurve& curve, T2DArrayPoint* out, double strokeWidth,
                                  const CRect* clip) const {
-    Flatten(*this, curve, out, strokeWidth, clip);
+    Flatten(curve, out, GetExpandCurveFlatness(), strokeWidth, clip);
 }
 
 void CRenderContext::ExpandCurves(const T2DPolyCurve& curves, T2DPolyPolygon* out, double strokeWidth,
                                   const CRect* clip) const {
-    Flatten(*this, curves, out, strokeWidth, clip);
+    Flatten(curves, out, GetExpandCurveFlatness(), strokeWidth, clip);
 }
 
 // The line stays open. If it is to be filled as well, a closed copy is, without a pen.
