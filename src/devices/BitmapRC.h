@@ -202,8 +202,6 @@ private:
     std::optional<CRect>  GetCurveClip() const;
     std::optional<double> GetPenReach() const;
 
-    bool                   ShowsPictureBoxes() const;
-    bool                   CanPlayWhole();
     Texture::SourceSampler GetSampler() const;
     void                   DrawBitmapFast(const CBitmap&, const CRect&);
     void                   DrawBitmapAsFill(const CBitmap&, const CRect&);

@@ -61,10 +61,6 @@ bool ShowsSquares(const CSize& pixels, const CRect& rect, const T2DLtGeneral& to
 
 } // namespace
 
-bool CBitmapRC::ShowsPictureBoxes() const {
-    return GetRCFlag(RC_Flags::PictureBoxes) || GetPicMode() == RC_PicMode::Box;
-}
-
 Texture::SourceSampler CBitmapRC::GetSampler() const {
     return GetDeviceSmoothDraw() ? Texture::Smooth : Texture::Nearest;
 }
@@ -255,24 +251,12 @@ void CBitmapRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, cons
     ProcessPolygon(T2DArrayPoint(rect, true));
 }
 
-// A device context knows no profiles, textures, opacities, edges and plates, and its clips are sharp and
-// never bent.
-bool CBitmapRC::CanPlayWhole() {
-    const CDevice* const device    = GetDevice();
-    const auto*          transform = GetColourTransform();
-    const CFill*         paper     = nullptr;
-    int                  flag      = 0;
-    CurrentPaperTexture(&paper, flag);
-    return GetBitmapDC() && !(transform && transform->HasRgbTransform()) && !paper &&
-           !device->AlphaDestination() && !CurrentDrawMode() && !CurrentBrush()->IsTransparent() &&
-           !IsValidEdge() && !IsMeshApplied() && !device->HasFeatheredClipArea();
-}
-
 void CBitmapRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,
                                        int options) {
     if (ShowsPictureBoxes())
         DrawPictureBox(rect, name, true);
-    else if (GetPicMode() == RC_PicMode::Whole && CanPlayWhole())
+    else if (WantsMetafilesWhole() && GetBitmapDC() && !GetDevice()->AlphaDestination() &&
+             !CurrentBrush()->IsTransparent()) // a device context knows no opacities
         DevicePlayMetaFileFromHandle(metafile, rect, name, options);
     else
         PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);

@@ -108,28 +108,14 @@ bool PrintedPage::MustFlatten(int number, bool sendsWholeAreas) {
 
 // ---- Rules that the printer's context shares with those of its areas
 
-bool ShowsPictureBoxes(const CRenderContext& context) {
-    return context.GetRCFlag(RC_Flags::PictureBoxes) || context.GetPicMode() == RC_PicMode::Box;
-}
-
 MetafileWay GetMetafileWay(const CRenderContext& context, const MetafileHandle& metafile) {
-    if (ShowsPictureBoxes(context))
+    if (context.ShowsPictureBoxes())
         return MetafileWay::Box;
     if (context.CurrentBrush()->IsTransparent() ||
         context.CurrentTransparencyAttributes()->IsTransparencyColourBased())
         return MetafileWay::Area;
 
-    // Played whole, it is converted by no profile, seen by no draw mode, roughened by no edge or paper, bent
-    // by no warp and faded by no clip.
-    const auto*  transform = context.GetColourTransform();
-    const CFill* paper     = nullptr;
-    int          flag      = 0;
-    context.CurrentPaperTexture(&paper, flag);
-    const bool whole = context.GetPicMode() == RC_PicMode::Whole &&
-                       !(transform && transform->HasRgbTransform()) && !context.CurrentDrawMode() && !paper &&
-                       !context.IsValidEdge() && !context.IsMeshApplied() &&
-                       !context.GetDevice()->HasFeatheredClipArea() && OnlyCovers(metafile);
-    return whole ? MetafileWay::Whole : MetafileWay::Records;
+    return context.WantsMetafilesWhole() && OnlyCovers(metafile) ? MetafileWay::Whole : MetafileWay::Records;
 }
 
 bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {

@@ -79,7 +79,6 @@ inline bool Overlap(const CRect& a, const CRect& b) { return CRect().IntersectRe
 enum class MetafileWay { Box, Whole, Records, Area };
 
 MetafileWay GetMetafileWay(const CRenderContext&, const MetafileHandle&);
-bool        ShowsPictureBoxes(const CRenderContext&);
 
 // Is it drawn on the plate? What overprints is not.
 bool IsOnPlate(const CRenderContext&, const CAttributeBundle&);

@@ -31,10 +31,10 @@ void CPrinterRCModeDraw::DrawBitmap(const CBitmap& bitmap, const CRect& rect, co
         T2DPolyPolygon placement(rect), crop = *context.GetClipArea();
         placement.Transform(context.GetCurrentTransform());
         crop.Transform(context.GetWorldTransform().GetInverse());
-        if (device.OPIBitmap(&bitmap, rect, name, &placement, &crop) && !ShowsPictureBoxes(context))
+        if (device.OPIBitmap(&bitmap, rect, name, &placement, &crop) && !context.ShowsPictureBoxes())
             return;
     }
-    if (ShowsPictureBoxes(context)) {
+    if (context.ShowsPictureBoxes()) {
         context.DrawPictureBox(rect, name, true);
         return;
     }

@@ -72,6 +72,21 @@ bool CRenderContext::IsValidBrush() const { return !CurrentBrush()->IsNone(); }
 bool CRenderContext::IsValidEdge() const { return !CurrentEdge()->IsNone(); }
 bool CRenderContext::IsDrawFirstPen() const { return IsValidPen() && CurrentPen()->IsDrawnBeforeFill(); }
 
+bool CRenderContext::ShowsPictureBoxes() const {
+    return GetRCFlag(RC_Flags::PictureBoxes) || GetPicMode() == RC_PicMode::Box;
+}
+
+// Played whole, a metafile is converted by no profile, seen by no draw mode, roughened by no edge or paper,
+// bent by no warp and faded by no clip.
+bool CRenderContext::WantsMetafilesWhole() const {
+    const auto*  transform = GetColourTransform();
+    const CFill* paper     = nullptr;
+    int          flag      = 0;
+    CurrentPaperTexture(&paper, flag);
+    return GetPicMode() == RC_PicMode::Whole && !(transform && transform->HasRgbTransform()) && !paper &&
+           !CurrentDrawMode() && !IsValidEdge() && !IsMeshApplied() && !GetDevice()->HasFeatheredClipArea();
+}
+
 std::unique_ptr<CColour> CRenderContext::MapColour(COLORREF colour) const {
     const CColourMapper* mapper      = CurrentColourMapper();
     const CColour*       replacement = nullptr;

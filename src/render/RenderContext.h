@@ -19,7 +19,6 @@ class CFrameParams;
 class CGDIMetafile;
 class CMemoryBitmap;
 class COutlineGenerator;
-struct BorderShape;
 struct TextRun;
 
 // The host's drawing of a page
@@ -219,6 +218,8 @@ public:
 
     virtual RC_PicMode         SetPicMode(RC_PicMode);
     RC_PicMode                 GetPicMode() const { return picMode; }
+    bool                       ShowsPictureBoxes() const;
+    bool                       WantsMetafilesWhole() const; // and nothing is in force that they would escape
     virtual TagDrawQuality     SetDrawQuality(TagDrawQuality);
     virtual TagDrawQuality     GetDrawQuality() const { return drawQuality; }
     virtual TextQuality::Type  SetTextQuality(TextQuality::Type);
@@ -346,8 +347,6 @@ protected:
     virtual void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&);
     virtual void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
                                    Texture::CTextureBase*, RC_BorderFlags); // through DoDrawBitmap
-    void         DrawBorderPicture(const IPictureTube&, const BorderShape&, const T2DLtGeneral& toPixels,
-                                   const CRect& area); // in pixels
 
     // For playing a handle: the registered player, or a picture box
     void PlayWithRegisteredPlayer(const MetafileHandle&, const CRect&, const CString& name, int options,

@@ -102,11 +102,7 @@ void CRenderContext::DoDrawTiledBorder(const IPictureTube& tube, const CRect& re
     } else if (!IsVector() && GetDeviceClipRect().IsRectEmpty() && !RectVisible(rect)) {
         return; // a recorder has no clip, and takes all
     }
-    DrawBorderPicture(tube, shape, toPixels, area);
-}
 
-void CRenderContext::DrawBorderPicture(const IPictureTube& tube, const BorderShape& shape,
-                                       const T2DLtGeneral& toPixels, const CRect& area) {
     const auto bitmap = Kernel::MakePtr<CMemoryBitmap>();
     if (area.IsRectEmpty() || !bitmap->Create(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr) ||
         !PaintBorder(tube, shape, toPixels, *bitmap, area.TopLeft()))
