@@ -44,7 +44,7 @@ void CPrinterRCModeDraw::DrawBitmap(const CBitmap& bitmap, const CRect& rect, co
     const bool       asItIs =
         !holes && !brush.IsTransparent() && brush.GetFill()->GetShade() == 0 && !context.CurrentDrawMode() &&
         !context.CurrentReColour() && !context.CurrentImageAdjustments() && context.CurrentShade() == 0 &&
-        !context.CurrentColourAttributes() && dynamic_cast<const CLtBitmap*>(&bitmap) &&
+        !context.CurrentColourAttributes() && dynamic_cast<const CLtBitmap*>(&bitmap) && !bitmap.IsCMYK() &&
         !NeedsProfile(bitmap, RenderTreeDeviceSettings::ColourSpace::Rgb, context.GetColourTransform()) &&
         toDevice.m11 > std::abs(toDevice.m21) && toDevice.m22 > 0;
     if (asItIs)

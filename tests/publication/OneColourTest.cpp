@@ -5,6 +5,7 @@
 #include "tests/support/Pixels.h"
 #include "tests/support/Profiles.h"
 
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
 
@@ -63,6 +64,14 @@ CPtr<CBitmap> MakePicture(const Sample& sample) {
     return picture;
 }
 
+// As a document or metafile that is opened has it
+CPtr<CBitmap> SaveAndLoad(const CBitmap& picture) {
+    const IPictureCodecs& codecs = IPictureCodecs::Current();
+    const GUID            format = picture.IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png;
+    const auto            file   = codecs.Save(picture, format, CLtBitmap::DefaultCompression);
+    return file ? codecs.Load(file->GetBytes(), format) : nullptr;
+}
+
 template <class Gradient>
 CPtr<CFill> MakeGradient(const CColour& colour, const CRect& box) {
     const auto fill = MakePtr<Gradient>();
@@ -112,6 +121,8 @@ const std::vector<Way>& Ways() {
         Filled<CFillFourColour>("four-colour"),
         {"picture", [](MixedPage& page, const CRect& box, const Sample& sample,
                        const CColour&) { page.AddPicture(box, MakePicture(sample)); }},
+        {"loaded picture", [](MixedPage& page, const CRect& box, const Sample& sample,
+                              const CColour&) { page.AddPicture(box, SaveAndLoad(*MakePicture(sample))); }},
         {"picture fill",
          [](MixedPage& page, const CRect& box, const Sample& sample, const CColour&) {
              MixedPage::Item& item = page.AddBox(box, 0);
