@@ -2,6 +2,7 @@
 #include "src/filters/TMetaFileFilter.h"
 
 #include "platform/objects/FileName.h"
+#include "src/colour/ColourManager.h"
 #include "src/filters/FormatIds.h"
 #include "src/filters/Registration.h"
 #include "src/metafile/MetafileFiles.h"
@@ -20,6 +21,11 @@ bool CheckFile(Checker& checker, const ImageInfo* info) {
     Picture picture;
     picture.FromRaw(file);
     return checker.CheckMetaFile(picture.GetHandle());
+}
+
+Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(const tagImportInfo* wanted) {
+    const IColourManager* const colours = wanted ? wanted->GetColourManager() : nullptr;
+    return colours ? colours->GetWorkingTransform(false) : nullptr;
 }
 
 } // namespace
@@ -56,11 +62,11 @@ bool TMetaFileFilter::GetInfo(const CString& path, ImageInfo& info, tagImportInf
     return GetInfoFromMetafile(path, info);
 }
 
-Kernel::CPtr<CBitmap> TMetaFileFilter::Load(Bytes file, tagImportInfo*, DefaultImportInfo*) {
-    return ImportMetafileAsBitmap(file);
+Kernel::CPtr<CBitmap> TMetaFileFilter::Load(Bytes file, tagImportInfo* wanted, DefaultImportInfo*) {
+    return ImportMetafileAsBitmap(file, GetWorkingTransform(wanted).get());
 }
-Kernel::CPtr<CBitmap> TMetaFileFilter::Load(const CString& path, tagImportInfo*, DefaultImportInfo*) {
-    return ImportMetafileAsBitmap(path);
+Kernel::CPtr<CBitmap> TMetaFileFilter::Load(const CString& path, tagImportInfo* wanted, DefaultImportInfo*) {
+    return ImportMetafileAsBitmap(path, GetWorkingTransform(wanted).get());
 }
 
 std::unique_ptr<TMetaFile> TMetaFileFilter::LoadTMF(Bytes file, tagImportInfo*) {

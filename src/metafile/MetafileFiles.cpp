@@ -74,13 +74,14 @@ struct Drawn {
 };
 
 Drawn DrawOnContext(const TMetaFile& document, CSize size, bool inks, bool withAlpha,
-                    const CColourMapper* mapper) {
+                    const CColourMapper* mapper, const CGDIColourTransform* transform) {
     const RC_ColourOrder             model = inks ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr;
     const std::unique_ptr<CBitmapRC> context =
         withAlpha ? std::make_unique<CAlphaBitmapRC>(model) : std::make_unique<CBitmapRC>(model);
     if (!context->Create(size, CBitmapRC::Depth32))
         return {};
     context->SetResampleFilter(FilterType::Box);
+    context->SetColourTransform(transform);
     {
         const BorrowedColourMapper mapped(context.get(), mapper);
         document.Play(context.get(), CRect(CPoint(), size));
@@ -91,12 +92,14 @@ Drawn DrawOnContext(const TMetaFile& document, CSize size, bool inks, bool withA
     return {context->DetachBitmap(), alpha ? alpha->GetAlphaBitmap() : nullptr};
 }
 
-Drawn DrawOnTarget(const TMetaFile& document, CSize size, bool inks, bool withAlpha) {
+Drawn DrawOnTarget(const TMetaFile& document, CSize size, bool inks, bool withAlpha,
+                   const CGDIColourTransform* transform) {
     BitmapRenderTarget target;
     if (target.Create(size, inks ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
                       withAlpha ? BitmapRenderBlendFormat::Alpha : BitmapRenderBlendFormat::Opaque) !=
         BitmapRenderTarget::Success)
         return {};
+    target.SetColourTransform(transform);
     if (!withAlpha)
         inks ? target.Clear(CCMYKColour()) : target.Clear(CRGBColour(RGB(255, 255, 255)));
     document.Play(&target, CRect(CPoint(), size));
@@ -125,16 +128,20 @@ bool HasLayersToBlend(const TMetaFile& document) {
 }
 
 Kernel::CPtr<CBitmap> Draw(const TMetaFile& document, CSize size, Kernel::ColourOrder::Type order,
-                           bool withAlpha, const CColourMapper* mapper) {
-    const bool                   inks   = order == Kernel::ColourOrder::Cmyk;
-    const Drawn                  drawn  = !mapper && HasLayersToBlend(document)
-                                              ? DrawOnTarget(document, size, inks, withAlpha)
-                                              : DrawOnContext(document, size, inks, withAlpha, mapper);
+                           bool withAlpha, const CColourMapper* mapper,
+                           const CGDIColourTransform* transform) {
+    const bool  inks  = order == Kernel::ColourOrder::Cmyk;
+    const Drawn drawn = !mapper && HasLayersToBlend(document)
+                            ? DrawOnTarget(document, size, inks, withAlpha, transform)
+                            : DrawOnContext(document, size, inks, withAlpha, mapper, transform);
+
     const Kernel::CPtr<CBitmap>& bitmap = drawn.colours;
     if (!bitmap)
         return nullptr;
     bitmap->SetResolution(document.GetXDPI(), document.GetYDPI());
     bitmap->SetTransparent(false);
+    if (transform && !inks)
+        bitmap->SetProfile(transform->For(false).GetRGBProfile());
     if (order == Kernel::ColourOrder::Grey) {
         Kernel::MakeGreyscale(*bitmap, *bitmap); // as light as the colours look
         RGBQUAD greys[256];
@@ -146,9 +153,10 @@ Kernel::CPtr<CBitmap> Draw(const TMetaFile& document, CSize size, Kernel::Colour
     return bitmap;
 }
 
-Kernel::CPtr<CBitmap> AsBitmap(const std::unique_ptr<TMetaFile>& document) {
+Kernel::CPtr<CBitmap> AsBitmap(const std::unique_ptr<TMetaFile>& document,
+                               const CGDIColourTransform*        transform) {
     const std::optional<CSize> size = document ? GetPixelSize(*document) : std::nullopt;
-    return size ? Draw(*document, *size, Kernel::ColourOrder::Bgr, true, nullptr) : nullptr;
+    return size ? Draw(*document, *size, Kernel::ColourOrder::Bgr, true, nullptr, transform) : nullptr;
 }
 
 } // namespace
@@ -242,9 +250,12 @@ std::optional<CSize> GetPixelSize(const TMetaFile& document) {
                  std::max(box.Height() / (unitsPerInch / document.GetYDPI()), 1));
 }
 
-Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(const CString& path) { return AsBitmap(ImportMetafile(path)); }
-Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(std::span<const BYTE> bytes) {
-    return AsBitmap(ImportMetafile(bytes));
+Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(const CString& path, const CGDIColourTransform* transform) {
+    return AsBitmap(ImportMetafile(path), transform);
+}
+Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(std::span<const BYTE>      bytes,
+                                             const CGDIColourTransform* transform) {
+    return AsBitmap(ImportMetafile(bytes), transform);
 }
 
 Kernel::CPtr<CBitmap> GetThumbnailFromMetafile(const CString& path) {
@@ -264,13 +275,14 @@ void ScaleSizeToFit(CSize& size, const CSize& box, bool enlarge) {
 
 Kernel::CPtr<CBitmap> PlayTMetaFileToBitmap(const TMetaFile* document, const CSize& box,
                                             Kernel::ColourOrder::Type order, bool, bool withAlpha,
-                                            const CColourMapper* mapper) {
+                                            const CColourMapper*       mapper,
+                                            const CGDIColourTransform* transform) {
     if (!document)
         return nullptr;
     CSize size = document->GetBBox().Size();
     ScaleSizeToFit(size, box, true);
 
-    return Draw(*document, size, order, withAlpha, mapper);
+    return Draw(*document, size, order, withAlpha, mapper, transform);
 }
 
 } // namespace TovixGDI

@@ -39,15 +39,16 @@ std::optional<CSize> GetPixelSize(const TMetaFile&);
 bool GetInfoFromMetafile(const TMetaFile*, ImageInfo&);
 bool GetInfoFromMetafile(const CString& path, ImageInfo&);
 
-// At that size, with alpha
-Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(const CString& path);
-Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(std::span<const BYTE>);
+// At that size, with alpha. Pictures in inks need a transform, as on any page in RGB.
+Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(const CString& path, const CGDIColourTransform* = nullptr);
+Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(std::span<const BYTE>, const CGDIColourTransform* = nullptr);
 
 Kernel::CPtr<CBitmap> GetThumbnailFromMetafile(const CString& path); // the stored one, at most 240 x 320
 
 // As large as fits into the size without distortion. The order Cmyk gives inks, Grey 8 bits, all others RGB.
 Kernel::CPtr<CBitmap> PlayTMetaFileToBitmap(const TMetaFile*, const CSize&, Kernel::ColourOrder::Type,
-                                            bool unused, bool withAlpha, const CColourMapper* = nullptr);
+                                            bool unused, bool withAlpha, const CColourMapper* = nullptr,
+                                            const CGDIColourTransform* = nullptr);
 
 void ScaleSizeToFit(CSize&, const CSize& box, bool enlarge);
 

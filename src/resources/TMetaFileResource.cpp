@@ -2,6 +2,7 @@
 
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/colour/ColourManager.h"
 #include "src/eps/EPSImport.h"
 #include "src/eps/FilterEPS.h"
 #include "src/filters/Refusal.h"
@@ -220,16 +221,23 @@ CString TMetaFileResource::DescribeNormalization() const {
 
 // ---- Previews
 
+// In the document's RGB
+Kernel::CPtr<CBitmap> TMetaFileResource::DrawPreview(const CSize& size) const {
+    const IColourManager* const colours   = manager ? manager->GetColourManager() : nullptr;
+    const auto                  transform = colours ? colours->GetWorkingTransform(false) : nullptr;
+    return PlayTMetaFileToBitmap(GetMetafile(), size, Kernel::ColourOrder::Bgr, false, true, nullptr,
+                                 transform.get());
+}
+
 Kernel::CPtr<CLtBitmap> TMetaFileResource::GetPreview(const CSize& size, bool) {
-    return boost::dynamic_pointer_cast<CLtBitmap>(
-        PlayTMetaFileToBitmap(GetMetafile(), size, Kernel::ColourOrder::Bgr, false, true));
+    return boost::dynamic_pointer_cast<CLtBitmap>(DrawPreview(size));
 }
 
 Kernel::CPtr<CBitmap> TMetaFileResource::GetPreviewImage(const CSize& size) const {
-    const TMetaFile* const drawing = GetMetafile();
+    GetMetafile(); // with what the file has beside it
     if (eps.bitmap && eps.bitmap->Width() > size.cx && eps.bitmap->Height() > size.cy)
         return eps.bitmap;
-    return PlayTMetaFileToBitmap(drawing, size, Kernel::ColourOrder::Bgr, false, true);
+    return DrawPreview(size);
 }
 
 Kernel::CPtr<CBitmap> TMetaFileResource::GetPreviewImage(int resolution) const {

@@ -88,6 +88,8 @@ private:
     bool          Take(std::unique_ptr<TMetaFile>); // false for null, and the document stays
     void          FitMarks(TMetaFile*) const;
 
+    Kernel::CPtr<CBitmap> DrawPreview(const CSize&) const;
+
     GUID                               container;
     EPSData                            eps;
     mutable std::unique_ptr<TMetaFile> document;

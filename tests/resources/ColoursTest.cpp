@@ -1,9 +1,14 @@
 // A picture looks the same in whatever way it gets another format, another model or another place.
 
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/colour/ColourChain.h"
+#include "src/filters/TMetaFileFilter.h"
+#include "src/metafile/MetafileFiles.h"
+#include "src/metafile/TovixMetaFileRC.h"
 #include "src/oldfilters/FileFilter.h"
 #include "src/oldfilters/LtBitmapFile.h"
+#include "src/resources/TMetaFileResource.h"
 #include "tests/support/Profiles.h"
 #include "tests/support/Studio.h"
 #include "tests/support/WideDocument.h"
@@ -143,6 +148,26 @@ TEST_F(Colours, StayThroughEveryChangeOfAPicture) {
                         << name << ignoring << ": " << way;
                 }
         }
+}
+
+TEST_F(Colours, OfInksWithinADrawingAreThoseOfItsPage) {
+    const auto inks = MakePtr<CCMYKBitmap>(20, 20, 32);
+    inks->Clear(agg::cmyka8{60, 160, 200, 40, 255});
+    TovixMetaFileRC recorder;
+    recorder.DrawBitmap(inks.get(), {0, 0, 15'000, 15'000}); // a pixel each
+    const auto drawing = MakePtr<TMetaFileResource>(FormatId::Tmf, &document);
+    drawing->Attach(recorder.DetachMetaFile());
+    DocResource::RawData file;
+    ASSERT_TRUE(ExportMetafile(drawing->GetMetafile(), file));
+    tagImportInfo wishes;
+    wishes.SetColourManager(this);
+
+    const auto    wanted  = Seen(inks, OnPage);
+    const Picture shown[] = {drawing->GetPreview({20, 20}, false), drawing->GetPreviewImage({20, 20}),
+                             TMetaFileFilter().Load(file->GetBytes(), &wishes, nullptr)};
+    for (const Picture& picture : shown)
+        for (const Place place : {OnPage, InFile})
+            EXPECT_LT(test::Difference({Seen(picture, place)->GetView()}, {wanted->GetView()}), 4);
 }
 
 TEST_F(Colours, OfInksPassTheirProfileInOlderFiltersToo) {
