@@ -36,12 +36,12 @@ bool WantsPictureBoxes(const CRenderContext& context) {
     return context.GetRCFlag(RC_Flags::PictureBoxes) || context.GetPicMode() == RC_PicMode::Box;
 }
 
-// In 8, 24 or 32 bits, where its class can be changed to them
+// In 8, 24 or 32 bits, where its class can be changed to them. Inks with alpha need 40.
 Kernel::CPtr<const CBitmap> GetFillPicture(const CBitmap& bitmap) {
     const auto  suits = [](int depth) { return depth == 8 || depth == 24 || depth == 32; };
     const auto* dib   = dynamic_cast<const CDib*>(&bitmap);
     const auto* plain = dynamic_cast<const CLtBitmap*>(&bitmap);
-    if (!dib && (!plain || suits(bitmap.GetBitsPerPixel())))
+    if (!dib && (!plain || plain->IsCMYK() || suits(bitmap.GetBitsPerPixel())))
         return ShareOrCopy(bitmap);
 
     const auto copy = plain ? Kernel::MakePtr<CLtBitmap>(*plain) : Kernel::MakePtr<CLtBitmap>();

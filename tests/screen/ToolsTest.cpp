@@ -344,8 +344,9 @@ TEST(Capture, PicturesAndBentFillsBecomePictureFills) {
         return dynamic_cast<const CFillBitmap&>(*context.GetPolyCurveAtts().back()->brush->GetFill())
             .GetBitmapForFill();
     };
-    for (const auto& [depth, kept] : {std::pair{4, 8}, {16, 24}, {24, 24}, {48, 32}}) {
-        const CLtBitmap picture(6, 6, depth, Kernel::ColourOrder::Bgr);
+    for (const auto& [depth, kept] : {std::pair{4, 8}, {16, 24}, {24, 24}, {48, 32}, {40, 40}}) {
+        const bool      inks = depth == 40; // and alpha
+        const CLtBitmap picture(6, 6, depth, inks ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr);
         context.DrawBitmap(&picture, box);
         EXPECT_EQ(lastPicture()->GetBitsPerPixel(), kept);
     }
