@@ -284,15 +284,14 @@ void TovixMetaFileRC::PushClipArea(const T2DArrayPoint* points, const CArray<int
     ++pushedAreas;
 }
 
-// Nobody knows yet how large it will be played. An area of few units may be on a page in pixels, where the
-// usual flatness would make a diamond of a disc.
+// A record of clip areas holds polygons, and nobody knows yet how large it will be played. So curves are as
+// fine as the area needs when it is shown across so many pixels, whatever its units are.
 void TovixMetaFileRC::PushClipCurveArea(const T2DPolyCurve& curves, const ClipParameters* parameters) {
-    constexpr double pixelsAcross = 500, leastVisible = 0.25;
-    const CRect      box   = curves.GetApproxBBox();
-    const double     scale = HasFewUnits(box)
-                                 ? std::max(pixelsAcross / std::max({box.Width(), box.Height(), 1}), leastVisible)
-                                 : 0;
-    PushFlatClipArea(curves, T2DLtScale(scale), parameters);
+    constexpr double pixelsAcross = 2000, flatness = 0.25, coarsest = 10;
+    const T2DDblRect box(curves.GetApproxBBox());
+    const double     side  = std::max(box.right - box.left, box.bottom - box.top);
+    const double     pixel = std::max(side / pixelsAcross, 1. / FineLine::perUnit);
+    PushFlatClipArea(curves, T2DLtScale(1 / pixel), std::min(flatness * pixel, coarsest), parameters);
 }
 
 void TovixMetaFileRC::CommitClipArea() {

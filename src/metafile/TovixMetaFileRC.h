@@ -76,7 +76,8 @@ public:
     void           PushReColour(const CColour*) override;
     const CColour* PopReColour() override;
 
-    // ---- Clips. Areas that are pushed one after another become one record when the next is added.
+    // ---- Clips. Areas that are pushed one after another become one record when the next is added. Curves
+    // become polygons, which look round up to some thousand pixels across.
 
     void         PushClipArea(const T2DArrayPoint*, const CArray<int>* counts = nullptr,
                               const ClipParameters* = nullptr) override;

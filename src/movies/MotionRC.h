@@ -54,8 +54,10 @@ public:
     virtual void SetMorphDrawing(bool); // as the next, it holds for all of an object: until after EndObject
     virtual void SetButtonDrawing(bool);
     virtual void StartObject();
-    virtual void EndMorphDrawStep();  // each takes one frame, and the last all that are left
-    virtual void EndButtonDrawStep(); // up, over, down, and the area that answers
+    virtual void EndMorphDrawStep(); // each takes one frame, and the last all that are left
+    // Up, over, down, and the area that answers. A look that is missing is the one before it, and without an
+    // area the first look answers.
+    virtual void EndButtonDrawStep();
     virtual void EndObject();
 
     // Both take only the rectangle's size: the clip lies at the object's origin. Scripts reach the timeline

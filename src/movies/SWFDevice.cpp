@@ -109,6 +109,7 @@ int CSWFDevice::MakeHolder(const Shapes& shapes, const CString& name) {
 int CSWFDevice::MakeButton() {
     constexpr int hitState = 3;
     CSWFExporter& writer   = *own.writer;
+    object.steps.resize(std::max<size_t>(object.steps.size(), hitState), Shapes(object.steps.back()));
     object.steps.resize(std::max<size_t>(object.steps.size(), hitState + 1), Shapes(object.steps.front()));
     const int looks[] = {MakeSprite(object.steps[0]), MakeSprite(object.steps[1]),
                          MakeSprite(object.steps[2])};

@@ -405,8 +405,9 @@ protected:
     // flattened, stroked or shaped. Nothing: there is no such box.
     virtual std::optional<CRect> GetAreaInSight() const { return std::nullopt; }
 
-    // In finer units, where its own can be seen among those pixels
-    void PushFlatClipArea(const T2DPolyCurve&, const T2DLtGeneral& toPixels, const ClipParameters*);
+    // In finer units, where its own can be seen among those pixels, else with that flatness
+    void PushFlatClipArea(const T2DPolyCurve&, const T2DLtGeneral& toPixels, double flatness,
+                          const ClipParameters*);
 
     T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts) override;
 

@@ -279,11 +279,11 @@ void CRenderContext::ProcessPolyPolygon(const T2DArrayPoint& points, const CArra
 }
 
 void CRenderContext::PushClipCurveArea(const T2DPolyCurve& curves, const ClipParameters* parameters) {
-    PushFlatClipArea(curves, GetVisibleTransform(), parameters);
+    PushFlatClipArea(curves, GetVisibleTransform(), GetExpandCurveFlatness(), parameters);
 }
 
 void CRenderContext::PushFlatClipArea(const T2DPolyCurve& curves, const T2DLtGeneral& toPixels,
-                                      const ClipParameters* parameters) {
+                                      double flatness, const ClipParameters* parameters) {
     if (const auto fine = FlattenFinely(curves.curves, nullptr, toPixels)) {
         const ScaledClipParameters scaled(parameters, FineLine::perUnit);
         const CTransformSession    units(this, T2DLtScale(1. / FineLine::perUnit));
@@ -291,7 +291,7 @@ void CRenderContext::PushFlatClipArea(const T2DPolyCurve& curves, const T2DLtGen
         return;
     }
     Scratch<T2DPolyPolygon> polygons;
-    ExpandCurves(curves, polygons.Get());
+    Flatten(curves, polygons.Get(), flatness, 0, nullptr);
     PushClipArea(&polygons->points, &polygons->counts, parameters);
 }
 

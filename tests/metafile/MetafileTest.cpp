@@ -255,6 +255,35 @@ TEST(OwnMetafile, AnEmptyClipHidesAllUntilItIsPopped) {
     EXPECT_EQ(page.At(300, 100), white);
 }
 
+// In whatever units it was recorded, and however large it is shown
+TEST(OwnMetafile, ClipAreasAreAsRoundAsShapes) {
+    constexpr CSize large(1600, 800);
+    constexpr int   halfAPixel = 128;
+    for (const int radius : {50, 3900, 4100, 30000, 600000}) {
+        const auto draw = [&](CRenderContext& on, bool clipped) {
+            T2DPolyCurve disc;
+            disc.curves.emplace_back().AppendEllipse(T2DDblSize(radius, radius), 0, 36000, {radius, radius},
+                                                     true);
+            const CBrushSession brush(&on, blue);
+            if (!clipped)
+                return on.PolyCurve(disc);
+            const ClipAreaSession inside(on, disc, nullptr);
+            on.Rectangle({0, 0, 2 * radius, 2 * radius});
+        };
+        const auto shape = Recorded([&](CRenderContext& on) { draw(on, false); });
+        const auto crop  = Recorded([&](CRenderContext& on) { draw(on, true); });
+        Page       page(large), croppedPage(large);
+        Target     target(large), croppedTarget(large);
+        shape->Play(&page, sheet);
+        crop->Play(&croppedPage, sheet);
+        shape->Play(&target, sheet);
+        crop->Play(&croppedTarget, sheet);
+        EXPECT_LE(GetLargestDifference(*page.GetBitmap(), *croppedPage.GetBitmap()), halfAPixel) << radius;
+        EXPECT_LE(GetLargestDifference(*target.GetBitmap(), *croppedTarget.GetBitmap()), halfAPixel)
+            << radius;
+    }
+}
+
 TEST(OwnMetafile, AskedForItsSizeItIsNotUnpacked) {
     const test::TempFolder folder;
     const auto             answers = [&](const char* member, std::string_view xml) {

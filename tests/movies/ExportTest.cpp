@@ -587,7 +587,7 @@ TEST(MovieExport, ButtonsAndClipsRunTheirScriptsInOurPlayer) {
         on.PolyLine(hook);
     });
     movie.context.SetButtonDrawing(true);
-    movie.Object(0, button, [&](CRenderContext& on) { // the first state stands in for the other two
+    movie.Object(0, button, [&](CRenderContext& on) {
         for (const COLORREF colour : {RGB(0, 200, 0), RGB(200, 0, 0)}) {
             const CBrushSession brush(&on, colour);
             on.Rectangle(InPixels(0, 0, 50, 50));
@@ -607,9 +607,14 @@ TEST(MovieExport, ButtonsAndClipsRunTheirScriptsInOurPlayer) {
         player.OnLButtonDown(point), player.OnLButtonUp(point);
     player.OnKeyDown('j'), player.OnKeyDown('k');
     EXPECT_THAT(traces, ElementsAre(u"done", u"_level0.object1._subobject", u"released", u"key"));
-    CLtBitmap picture(CSize(100, 100), 32);
-    ASSERT_TRUE(player.Draw(picture));
-    EXPECT_EQ(ColoursOf(picture).at(1010) & 0xFFFFFF, RGB(200, 0, 0));
+    const auto shown = [&] {
+        CLtBitmap picture(CSize(100, 100), 32);
+        EXPECT_TRUE(player.Draw(picture));
+        return ColoursOf(picture).at(1010) & 0xFFFFFF;
+    };
+    EXPECT_EQ(shown(), RGB(200, 0, 0));
+    player.OnLButtonDown({20, 20}); // it has no look for this, and keeps that under the mouse
+    EXPECT_EQ(shown(), RGB(200, 0, 0));
 }
 
 TEST(MovieExport, OtherMoviesVideosAndSoundsGoIn) {
