@@ -198,6 +198,9 @@ TEST_F(Eps, TheLogTellsWhyThereIsNoDrawing) {
     expect("page.pdf", "it is no PostScript", "");
     expect("picture.png", "it is no PostScript", "");
     expect("bare.eps", "its PostScript gives no picture", "");
+    EXPECT_FALSE(filters.Import(&document, Name("bare.eps"), true));
+    EXPECT_EQ(std::exchange(log, {}),
+              ToUtf8(Name("bare.eps")) + " is not imported: its PostScript gives no picture|");
     const std::string notDrawn  = "A PostScript file is not drawn: gs ",
                       noPicture = "its PostScript gives no picture";
     expect("endless.eps", noPicture, notDrawn + "took longer than 1 seconds|");
