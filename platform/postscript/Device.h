@@ -47,6 +47,8 @@ struct PSDVCOLOUR : PSDVPARTS {       // as it looks
 struct stPS_CONFIG {
     int (*callback)(int command, void* parameter, stPS_CONFIG*) = nullptr;
     void* driver                                                = nullptr;
+
+    bool isCut = false; // the file is too short for the length that it gives its program
 };
 
 struct stPSDEVCAP {                       // filled by the driver

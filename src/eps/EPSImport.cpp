@@ -64,9 +64,10 @@ std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImport
         driver.CreateTransform(profile,
                                inks ? manager->GetWorkingCMYKProfile() : manager->GetWorkingRGBProfile());
 
-    stPS_CONFIG       config{EPSDriver::Callback, &driver};
-    std::vector<BYTE> storage;
-    TovixPostScript::Interpret(EpsStructure(file).GetProgram(storage), config);
+    const EpsStructure structure(file);
+    stPS_CONFIG        config{EPSDriver::Callback, &driver, structure.isCut};
+    std::vector<BYTE>  storage;
+    TovixPostScript::Interpret(structure.GetProgram(storage), config);
     std::unique_ptr<TMetaFile> document = driver.GetMetaFile();
     if (!document)
         return request.Refuse({}, WhyNothing(file));
