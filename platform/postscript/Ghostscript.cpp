@@ -251,16 +251,34 @@ std::vector<std::string> FindMixedInks(std::string_view text) {
     return inks;
 }
 
+// A page in a colour model, whose numbers are of these spaces
+struct Colours {
+    bool       inks = false;
+    PSDVSPACES spaces{};
+};
+
 // The child sees only names of ours, so no file name ever becomes an option.
 Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view prologue,
-                                                const Arguments& options, const Arguments& afterwards = {},
-                                                Report* report = nullptr) {
+                                                const Colours& colours, const Arguments& options,
+                                                const Arguments& afterwards = {}, Report* report = nullptr) {
     Arguments arguments{"gs", "-q", "-dSAFER", "-P-", "-dBATCH", "-dNOPAUSE", "-dLastPage=1"};
     for (const Arguments& more : {options, Arguments{"-o", "page", "startup.ps", "in.ps"}, afterwards})
         arguments.insert(arguments.end(), more.begin(), more.end());
 
     ChildFolder folder;
-    const bool  prepared =
+    bool        hasProfiles = true;
+    const auto  use = [&](const HPROFILE& profile, const std::string& file, const char* option, bool isPage) {
+        if (!profile)
+            return;
+        hasProfiles &= folder.Put(file.c_str(), TovixICM::Bytes(profile));
+        arguments.insert(arguments.begin() + 1, option + file);
+        if (isPage)
+            arguments.insert(arguments.begin() + 1, "-sOutputICCProfile=" + file);
+    };
+    use(colours.spaces.rgb, "rgb.icc", "-sDefaultRGBProfile=", !colours.inks);
+    use(colours.spaces.inks, "inks.icc", "-sDefaultCMYKProfile=", colours.inks);
+    const bool prepared =
+        hasProfiles &&
         folder.Put("startup.ps", {reinterpret_cast<const BYTE*>(prologue.data()), prologue.size()}) &&
         folder.Put("in.ps", WithPageSaved(program));
     const std::optional<int> status = prepared ? folder.Run(arguments, {.seconds = timeLimit}) : std::nullopt;
@@ -291,13 +309,15 @@ size_t GetMostOfShadingPicture(Bytes program) {
 enum class Kept { ProcessInks, SpotColours, Mixtures }; // each with those before it
 
 // At the lower level every colour becomes a process colour or a tint of a spot colour.
-Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kept, Report* report = nullptr) {
+Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, const Colours& colours, Kept kept,
+                                              Report* report = nullptr) {
+    const bool        inks     = colours.inks;
     const std::string prologue = std::string(startupOfPage) + std::string(startup) +
                                  std::string(inks ? startupOfInks : startupOfShadings) +
                                  std::string(startupOfTints) + std::string(endOfStartup) +
                                  std::string(customColourOperators);
     return RunGhostscript(
-        program, prologue,
+        program, prologue, colours,
         {"-dEPSCrop", "-sDEVICE=pdfwrite",
          kept == Kept::Mixtures ? "-dCompatibilityLevel=1.3" : "-dCompatibilityLevel=1.2", "-dNoOutputFonts",
          "-dAutoRotatePages=/None", "-sColorConversionStrategy=LeaveColorUnchanged",
@@ -320,11 +340,12 @@ struct Raster {
     std::string                      failure; // to run at all
 };
 
-Raster RunRasteriser(Bytes program, bool inks, Arguments options) {
+Raster RunRasteriser(Bytes program, const Colours& colours, Arguments options) {
+    const bool inks = colours.inks;
     options.insert(options.end(), {inks ? "-sDEVICE=pamcmyk32" : "-sDEVICE=ppmraw", "-dTextAlphaBits=4",
                                    "-dGraphicsAlphaBits=4"});
     Report report;
-    Raster page{RunGhostscript(program, startupOfPage, options,
+    Raster page{RunGhostscript(program, startupOfPage, colours, options,
                                {"-c", "showpage"}, // many EPS files have none
                                &report)};
     page.failure = report.failure;
@@ -361,7 +382,8 @@ std::string SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLin
     const int        dpi     = std::max(
                    1, ToInt(std::min<double>(device.GetResolution(), unitsPerInch * std::sqrt(allowed / area))));
 
-    const Raster raster = RunRasteriser(program, device.IsInks(), {"-dEPSCrop", FormatA("-r%d", dpi)});
+    const Raster raster =
+        RunRasteriser(program, {device.IsInks(), device.GetSpaces()}, {"-dEPSCrop", FormatA("-r%d", dpi)});
     if (raster.rows.empty())
         return raster.failure;
     const CRect box = page.Round();
@@ -379,15 +401,16 @@ std::string SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLin
 
 // False: no drawing can be made while so much is kept, so it must be sent with less.
 bool SendPage(Bytes program, DeviceLink& device, Kept kept, Report& report) {
-    const auto pdf = MakePlainPdf(program, device.IsInks(), kept, &report);
+    const Colours colours{device.IsInks(), device.GetSpaces()};
+    const auto    pdf = MakePlainPdf(program, colours, kept, &report);
     if (!pdf)
         return kept == Kept::ProcessInks;
     const std::string chart = kept == Kept::ProcessInks ? "" : MakeTintChart(pdf->GetBytes());
     SpotColours       spots;
     if (!chart.empty())
         if (const auto plain = MakePlainPdf({reinterpret_cast<const BYTE*>(chart.data()), chart.size()},
-                                            device.IsInks(), Kept::ProcessInks))
-            spots = ReadTintChart(pdf->GetBytes(), plain->GetBytes(), device.IsInks());
+                                            colours, Kept::ProcessInks))
+            spots = ReadTintChart(pdf->GetBytes(), plain->GetBytes(), colours.inks, colours.spaces);
     for (const auto& [space, inks] : spots)
         for (const InkTints& tints : inks)
             if (tints.colours[0].ink)
@@ -455,12 +478,13 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
         TCTraceError("A PostScript file ends before its page does, and is drawn as far as it goes");
 }
 
-HBITMAP Rasterise(Bytes given, CSize size) {
+HBITMAP Rasterise(Bytes given, CSize size, const PSDVSPACES& spaces) {
     const Bytes program = FindProgram(given);
     if (program.empty() || std::min(size.cx, size.cy) < 1 ||
         int64_t(size.cx) * size.cy > TovixIMG::Codec::GetPixelLimit())
         return nullptr;
-    const Raster raster = RunRasteriser(program, false, {"-dFitPage", FormatA("-g%dx%d", size.cx, size.cy)});
+    const Raster raster =
+        RunRasteriser(program, {false, spaces}, {"-dFitPage", FormatA("-g%dx%d", size.cx, size.cy)});
     if (!raster.failure.empty())
         TellFailure(raster.failure);
     const HBITMAP pixels = raster.rows.empty()
