@@ -80,7 +80,9 @@ std::unique_ptr<TMetaFile> MakeDrawing(std::span<const BYTE> file, const tagImpo
     EPSDriver            driver;
     driver.SetResolution(wanted.GetDpi());
     driver.SetCMYK(inks);
-    if (const IColourManager* manager = wanted.GetColourManager())
+    const IColourManager* const manager = wanted.GetColourManager();
+    if (manager && profile &&
+        TovixICM::Space(CColourProfile::OpenProfile(profile)) == TovixICM::Signature(inks ? "CMYK" : "RGB "))
         driver.CreateTransform(profile,
                                inks ? manager->GetWorkingCMYKProfile() : manager->GetWorkingRGBProfile());
 
