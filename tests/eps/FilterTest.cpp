@@ -1,9 +1,12 @@
 // Probes, previews, bitmaps and resources
+#include "TovixGDI/Colours.h"
 #include "src/filters/TMetaFileFilter.h"
 #include "tests/eps/Samples.h"
 #include "tests/support/Damage.h"
+#include "tests/support/Profiles.h"
 #include "tests/support/Stored.h"
 #include "tests/support/Studio.h"
+#include "tests/support/WideDocument.h"
 
 using namespace test;
 using testing::SizeIs;
@@ -387,6 +390,30 @@ TEST_F(Eps, AResourceIsImportedAgainForAFinerOrAnInkDevice) {
     EXPECT_EQ(resource->GetMetafile(), fine);
     resource->ReloadForRC(300, 300, true);
     EXPECT_EQ(resource->GetMetafile()->GetColourOrder(), Kernel::ColourOrder::Cmyk);
+}
+
+// By its own profile, and by the host's remapper
+TEST_F(Eps, AResourceThatIsImportedAgainKeepsItsColours) {
+    WideDocument colours;
+    document.colours = &colours;
+    std::string hex;
+    for (int count = 0; const BYTE byte : ReadFile(screenProfile))
+        hex += FormatA(count++ % 32 ? "%02X" : "\n%% %02X", byte);
+    Put("own.eps", Program("%%BeginICCProfile: (screen) -1 Hex" + hex + "\n%%EndICCProfile\n" + redPage));
+    const auto import = [&](bool again) {
+        const auto resource = ImportDrawing("own.eps", true);
+        if (again)
+            resource->ReloadForRC(600, 600, false);
+        return GetColour(resource->GetPreview({72, 36}, false)->GetSourceView(), 36, 18);
+    };
+    const COLORREF converted = import(false);
+    EXPECT_NE(converted, red);
+    EXPECT_EQ(import(true), converted);
+
+    document.SetTMFRemapper([](const CColour*, void*) -> CColour* { return new CRGBColour(RGB(0, 0, 255)); },
+                            nullptr);
+    for (const bool again : {false, true})
+        EXPECT_EQ(import(again), RGB(0, 0, 255));
 }
 
 TEST_F(Eps, HostileHeadersPointNowhereOutsideTheFile) {
