@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/base/Rect.h"
+#include "platform/icm/Profile.h"
 
 #include <array>
 #include <span>
@@ -44,9 +45,17 @@ struct PSDVCOLOUR : PSDVPARTS {       // as it looks
     bool operator==(const PSDVCOLOUR&) const = default;
 };
 
+// What a program's numbers mean that name no space of their own. Null: sRGB, and the system's inks.
+struct PSDVSPACES {
+    HPROFILE rgb, inks;
+};
+
 struct stPS_CONFIG {
     int (*callback)(int command, void* parameter, stPS_CONFIG*) = nullptr;
     void* driver                                                = nullptr;
+
+    bool       isCut = false; // the file is too short for the length that it gives its program
+    PSDVSPACES spaces{};
 };
 
 struct stPSDEVCAP {                       // filled by the driver

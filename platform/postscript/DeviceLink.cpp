@@ -19,7 +19,9 @@ void DeviceLink::Convert(const BYTE* from, int components, int count, BYTE* to) 
     bool profiled = false;
     if (components != 1) {
         if (!fromOtherModel) {
-            const HPROFILE rgb = TovixICM::Srgb(), inks = TovixICM::DefaultCmyk();
+            const auto& [ownRgb, ownInks] = config.spaces;
+            const HPROFILE rgb            = ownRgb ? ownRgb : TovixICM::Srgb();
+            const HPROFILE inks           = ownInks ? ownInks : TovixICM::DefaultCmyk();
             fromOtherModel = TovixICM::Make(IsInks() ? rgb : inks, IsInks() ? inks : rgb, nullptr,
                                             LCS_GM_GRAPHICS, NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
         }

@@ -14,8 +14,9 @@ public:
 
     void StartPage(); // opens the device, which forgets what it has been sent
 
-    bool IsInks() const { return caps.components == 4; }
-    int  GetResolution() const { return std::max(caps.xResolution, 1); }
+    bool              IsInks() const { return caps.components == 4; }
+    int               GetResolution() const { return std::max(caps.xResolution, 1); }
+    const PSDVSPACES& GetSpaces() const { return config.spaces; }
 
     // True: the driver has handled it.
     bool Send(Command command) const { return config.callback(command, nullptr, &config) == 0; }

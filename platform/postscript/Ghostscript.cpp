@@ -28,7 +28,13 @@ constexpr std::string_view startupOfPage = R"(
 /Tovix.keepPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix //Tovix.toBox concatmatrix pop
   << /Install [ //Tovix.toBox /concat load ] cvx /Policies << /PageSize 7 >> >> setpagedevice
   userdict /FIXEDMEDIA true put } bind def
+userdict /fFfFfF { (Tovix.End ) print count 0 gt { (operand ) print } if
+  currentpagedevice /PageCount get 0 gt { (page ) print } if (\n) print } bind put
 )";
+
+// Follows a program that does not say where it ends. Data that break off take these digits for more of them,
+// and it is not run.
+constexpr std::string_view endMark = "\nfFfFfF\n";
 
 // Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
 // round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
@@ -151,15 +157,15 @@ std::string MakePrintable(std::string_view text) {
     return printable;
 }
 
+std::string_view AsText(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
+
 // What a program ended with, as Ghostscript says it: "Error: /undefined in nosuchoperator"
-std::string FindError(const Kernel::CPtr<Kernel::RefRawData>& output) {
+std::string FindError(std::string_view output) {
     constexpr std::string_view mark = "Error: /";
-    const std::string_view     text =
-        output ? std::string_view(reinterpret_cast<const char*>(output->GetData()), output->GetSize()) : "";
-    const size_t at = text.rfind(mark);
-    if (at == text.npos)
+    const size_t               at   = output.rfind(mark);
+    if (at == output.npos)
         return "unknown";
-    const std::string_view rest = text.substr(at + mark.size());
+    const std::string_view rest = output.substr(at + mark.size());
     return MakePrintable(rest.substr(0, rest.find('\n')));
 }
 
@@ -172,6 +178,14 @@ bool HasBox(std::string_view head) {
     const size_t box = head.find_first_not_of(" \t", at + keyword.size());
     return box != head.npos && head[box] != '('; // "(atend)"
 }
+
+std::string_view WithoutBlanksBehind(std::string_view text) {
+    while (!text.empty() && BYTE(text.back()) <= ' ')
+        text.remove_suffix(1);
+    return text;
+}
+
+bool SaysItsEnd(std::string_view program) { return WithoutBlanksBehind(program).ends_with("%%EOF"); }
 
 // The page is cut to its box when the head comments have been read, and "grestoreall", or one "grestore" too
 // many, would take that back. Not so beyond a "save". It is fitted to a size only where a comment ends the
@@ -189,23 +203,47 @@ std::vector<BYTE> WithPageSaved(Bytes program) {
         saved.insert(saved.end(), save.begin(), save.end());
     }
     saved.insert(saved.end(), program.begin() + head, program.end());
+    if (text.starts_with("%!") && !SaysItsEnd(text))
+        saved.insert(saved.end(), endMark.begin(), endMark.end());
     return saved;
+}
+
+// Many sound files have neither the last comment nor a "showpage". So this takes data that break off, an
+// operand without its operator, or a page or trailer that the comments tell of and that does not come.
+bool EndsEarly(std::string_view program, std::string_view output, bool isCut) {
+    constexpr std::string_view mark = "Tovix.End ";
+    if (SaysItsEnd(program) || output.find("Tovix.Over") == output.npos) // it may "quit"
+        return false;
+    const size_t at = output.rfind(mark);
+    if (at == output.npos)
+        return program.find("currentfile closefile") == program.npos;
+    const std::string_view state = output.substr(at, output.find('\n', at) - at);
+    if (state.find("page") != state.npos)
+        return false;
+    const std::string_view text = WithoutBlanksBehind(program);
+    const std::string_view line = text.substr(text.find_last_of("\r\n") + 1);
+    const std::string_view word = line.substr(line.find_last_of(" \t") + 1);
+    const bool             isOperand =
+        !word.empty() &&
+        (std::string_view("0123456789.)]}").find(word.back()) != word.npos || word.starts_with('/'));
+    const bool promises = program.find("%%Page:") != program.npos || program.find("(atend)") != program.npos;
+    return isCut || (isOperand && state.find("operand") != state.npos && line.find('%') == line.npos) ||
+           (promises && program.find("%%Trailer") == program.npos);
 }
 
 // What the log is to know of a run
 struct Report {
     std::string              failure, error; // to run, and in the program; empty: none
+    std::string              output;
     std::vector<std::string> mixedInks;
     std::set<std::string>    spotColours; // that are still named
 };
 
 // The spot colours that our startup has told of
-std::vector<std::string> FindMixedInks(const Kernel::CPtr<Kernel::RefRawData>& output) {
+std::vector<std::string> FindMixedInks(std::string_view text) {
     constexpr std::string_view mark = "Tovix.Mixed ";
     constexpr size_t           most = 64;
-    std::string_view           text =
-        output ? std::string_view(reinterpret_cast<const char*>(output->GetData()), output->GetSize()) : "";
-    std::vector<std::string> inks;
+    std::vector<std::string>   inks;
     for (size_t at; inks.size() < most && (at = text.find(mark)) != text.npos;) {
         text.remove_prefix(at + mark.size());
         inks.push_back(MakePrintable(text.substr(0, text.find('\n'))));
@@ -213,24 +251,46 @@ std::vector<std::string> FindMixedInks(const Kernel::CPtr<Kernel::RefRawData>& o
     return inks;
 }
 
+// A page in a colour model, whose numbers are of these spaces
+struct Colours {
+    bool       inks = false;
+    PSDVSPACES spaces{};
+};
+
 // The child sees only names of ours, so no file name ever becomes an option.
 Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view prologue,
-                                                const Arguments& options, const Arguments& afterwards = {},
-                                                Report* report = nullptr) {
+                                                const Colours& colours, const Arguments& options,
+                                                const Arguments& afterwards = {}, Report* report = nullptr) {
     Arguments arguments{"gs", "-q", "-dSAFER", "-P-", "-dBATCH", "-dNOPAUSE", "-dLastPage=1"};
     for (const Arguments& more : {options, Arguments{"-o", "page", "startup.ps", "in.ps"}, afterwards})
         arguments.insert(arguments.end(), more.begin(), more.end());
 
     ChildFolder folder;
-    const bool  prepared =
+    bool        hasProfiles = true;
+    const auto  use = [&](const HPROFILE& profile, const std::string& file, const char* option, bool isPage) {
+        if (!profile)
+            return;
+        hasProfiles &= folder.Put(file.c_str(), TovixICM::Bytes(profile));
+        arguments.insert(arguments.begin() + 1, option + file);
+        if (isPage)
+            arguments.insert(arguments.begin() + 1, "-sOutputICCProfile=" + file);
+    };
+    use(colours.spaces.rgb, "rgb.icc", "-sDefaultRGBProfile=", !colours.inks);
+    use(colours.spaces.inks, "inks.icc", "-sDefaultCMYKProfile=", colours.inks);
+    const bool prepared =
+        hasProfiles &&
         folder.Put("startup.ps", {reinterpret_cast<const BYTE*>(prologue.data()), prologue.size()}) &&
         folder.Put("in.ps", WithPageSaved(program));
     const std::optional<int> status = prepared ? folder.Run(arguments, {.seconds = timeLimit}) : std::nullopt;
-    if (report)
+    if (report) {
+        const auto        output = folder.Get("out");
+        const std::string text(output ? AsText(output->GetBytes()) : "");
         *report = {status ? "" : folder.GetFailure(),
-                   status.value_or(0) != 0 ? FindError(folder.Get("out")) : "",
-                   FindMixedInks(folder.Get("out")),
+                   status.value_or(0) != 0 ? FindError(text) : "",
+                   text,
+                   FindMixedInks(text),
                    {}};
+    }
     return status ? folder.Get("page") : nullptr;
 }
 
@@ -249,13 +309,15 @@ size_t GetMostOfShadingPicture(Bytes program) {
 enum class Kept { ProcessInks, SpotColours, Mixtures }; // each with those before it
 
 // At the lower level every colour becomes a process colour or a tint of a spot colour.
-Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kept, Report* report = nullptr) {
+Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, const Colours& colours, Kept kept,
+                                              Report* report = nullptr) {
+    const bool        inks     = colours.inks;
     const std::string prologue = std::string(startupOfPage) + std::string(startup) +
                                  std::string(inks ? startupOfInks : startupOfShadings) +
                                  std::string(startupOfTints) + std::string(endOfStartup) +
                                  std::string(customColourOperators);
     return RunGhostscript(
-        program, prologue,
+        program, prologue, colours,
         {"-dEPSCrop", "-sDEVICE=pdfwrite",
          kept == Kept::Mixtures ? "-dCompatibilityLevel=1.3" : "-dCompatibilityLevel=1.2", "-dNoOutputFonts",
          "-dAutoRotatePages=/None", "-sColorConversionStrategy=LeaveColorUnchanged",
@@ -266,7 +328,7 @@ Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kep
          "-dTransferFunctionInfo=/Apply", "-dCompressPages=false", "-dCompressStreams=false",
          "-dMaxInlineImageSize=0", "-dEncodeColorImages=false", "-dEncodeGrayImages=false",
          "-dEncodeMonoImages=false", "-dPassThroughJPEGImages=false", "-dPassThroughJPXImages=false"},
-        {}, report);
+        {"-c", "(Tovix.Over\n) print"}, report);
 }
 
 // A page in the forms that Ghostscript writes: "P6", or "P7" with four inks
@@ -278,11 +340,12 @@ struct Raster {
     std::string                      failure; // to run at all
 };
 
-Raster RunRasteriser(Bytes program, bool inks, Arguments options) {
+Raster RunRasteriser(Bytes program, const Colours& colours, Arguments options) {
+    const bool inks = colours.inks;
     options.insert(options.end(), {inks ? "-sDEVICE=pamcmyk32" : "-sDEVICE=ppmraw", "-dTextAlphaBits=4",
                                    "-dGraphicsAlphaBits=4"});
     Report report;
-    Raster page{RunGhostscript(program, startupOfPage, options,
+    Raster page{RunGhostscript(program, startupOfPage, colours, options,
                                {"-c", "showpage"}, // many EPS files have none
                                &report)};
     page.failure = report.failure;
@@ -319,7 +382,8 @@ std::string SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLin
     const int        dpi     = std::max(
                    1, ToInt(std::min<double>(device.GetResolution(), unitsPerInch * std::sqrt(allowed / area))));
 
-    const Raster raster = RunRasteriser(program, device.IsInks(), {"-dEPSCrop", FormatA("-r%d", dpi)});
+    const Raster raster =
+        RunRasteriser(program, {device.IsInks(), device.GetSpaces()}, {"-dEPSCrop", FormatA("-r%d", dpi)});
     if (raster.rows.empty())
         return raster.failure;
     const CRect box = page.Round();
@@ -337,15 +401,16 @@ std::string SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLin
 
 // False: no drawing can be made while so much is kept, so it must be sent with less.
 bool SendPage(Bytes program, DeviceLink& device, Kept kept, Report& report) {
-    const auto pdf = MakePlainPdf(program, device.IsInks(), kept, &report);
+    const Colours colours{device.IsInks(), device.GetSpaces()};
+    const auto    pdf = MakePlainPdf(program, colours, kept, &report);
     if (!pdf)
         return kept == Kept::ProcessInks;
     const std::string chart = kept == Kept::ProcessInks ? "" : MakeTintChart(pdf->GetBytes());
     SpotColours       spots;
     if (!chart.empty())
         if (const auto plain = MakePlainPdf({reinterpret_cast<const BYTE*>(chart.data()), chart.size()},
-                                            device.IsInks(), Kept::ProcessInks))
-            spots = ReadTintChart(pdf->GetBytes(), plain->GetBytes(), device.IsInks());
+                                            colours, Kept::ProcessInks))
+            spots = ReadTintChart(pdf->GetBytes(), plain->GetBytes(), colours.inks, colours.spaces);
     for (const auto& [space, inks] : spots)
         for (const InkTints& tints : inks)
             if (tints.colours[0].ink)
@@ -407,19 +472,19 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
             FormatA("Some gradients in %s, or what mixes it with other inks, print in process inks", ink));
     if (!report.failure.empty())
         TellFailure(report.failure);
-    else if (!report.error.empty())
+    else if (!report.error.empty() && !config.isCut)
         TCTraceError("A PostScript file is drawn only up to an error in it: " + report.error);
-    else if (text.find("%%Page:") != text.npos && text.rfind("%%EOF") == text.npos &&
-             text.rfind("showpage") == text.npos)
+    else if (!report.error.empty() || EndsEarly(text, report.output, config.isCut))
         TCTraceError("A PostScript file ends before its page does, and is drawn as far as it goes");
 }
 
-HBITMAP Rasterise(Bytes given, CSize size) {
+HBITMAP Rasterise(Bytes given, CSize size, const PSDVSPACES& spaces) {
     const Bytes program = FindProgram(given);
     if (program.empty() || std::min(size.cx, size.cy) < 1 ||
         int64_t(size.cx) * size.cy > TovixIMG::Codec::GetPixelLimit())
         return nullptr;
-    const Raster raster = RunRasteriser(program, false, {"-dFitPage", FormatA("-g%dx%d", size.cx, size.cy)});
+    const Raster raster =
+        RunRasteriser(program, {false, spaces}, {"-dFitPage", FormatA("-g%dx%d", size.cx, size.cy)});
     if (!raster.failure.empty())
         TellFailure(raster.failure);
     const HBITMAP pixels = raster.rows.empty()

@@ -15,7 +15,7 @@ std::span<const BYTE> FindProgram(std::span<const BYTE>);
 void Interpret(std::span<const BYTE> program, stPS_CONFIG&);
 
 // The first page fitted into a size, upright, in 24 bits. Null: it failed.
-HBITMAP Rasterise(std::span<const BYTE> program, CSize);
+HBITMAP Rasterise(std::span<const BYTE> program, CSize, const PSDVSPACES& = {});
 
 int SetTimeLimit(int seconds); // of each child from now on; answers the previous one, at first 60
 

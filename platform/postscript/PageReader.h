@@ -20,7 +20,8 @@ using SpotColours = std::map<int, std::vector<InkTints>>;
 // A plain PDF with a row of boxes for each of them; empty: there are none. What a tint looks like is a
 // program, so Ghostscript makes process colours of the chart, and those are read.
 std::string MakeTintChart(std::span<const BYTE> pdf);
-SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plainChart, bool inks);
+SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plainChart, bool inks,
+                          const PSDVSPACES& = {});
 
 // Sends the first page of a plain PDF, as Ghostscript writes it for us, to an open device. The program can
 // forge any of it. False: it is damaged, holds what a device has no command for, or asks for more work than

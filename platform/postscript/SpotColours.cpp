@@ -104,7 +104,8 @@ std::string MakeTintChart(std::span<const BYTE> pdf) try {
     return {};
 }
 
-SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plainChart, bool inks) try {
+SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plainChart, bool inks,
+                          const PSDVSPACES& spaces) try {
     QPDF document;
     Read(document, pdf);
     SpotColours            spots;
@@ -118,7 +119,7 @@ SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plain
         }
     }
     ChartReader reader{rows, inks};
-    stPS_CONFIG config{ChartReader::Answer, &reader};
+    stPS_CONFIG config{ChartReader::Answer, &reader, false, spaces};
     DeviceLink  device(config);
     device.StartPage();
     T2DDblRect page;

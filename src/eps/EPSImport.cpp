@@ -2,6 +2,7 @@
 
 #include "platform/postscript/Interpreter.h"
 #include "src/colour/ColourManager.h"
+#include "src/colour/ColourProfile.h"
 #include "src/eps/EPSDriver.h"
 #include "src/eps/EpsStructure.h"
 #include "src/filters/Refusal.h"
@@ -50,23 +51,45 @@ auto ImportFile(const CString& path, Import import) {
     return picture;
 }
 
-} // namespace
+// But for the model that the file's profile is of. Ghostscript draws nothing where a profile, of a scanner
+// say, leads only one way.
+PSDVSPACES GetWorkingSpaces(const IColourManager* manager, const Filter::RawData& profile) {
+    if (!manager)
+        return {};
+    const auto leads = [](const HPROFILE& from, const HPROFILE& to) {
+        return TovixICM::Make(from, to, nullptr, LCS_GM_GRAPHICS, NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+    };
+    const HPROFILE srgb = TovixICM::Srgb();
+    PSDVSPACES     spaces;
+    for (const HPROFILE& space : {manager->GetWorkingRGBProfile(), manager->GetWorkingCMYKProfile(),
+                                  profile ? CColourProfile::OpenProfile(profile) : nullptr}) {
+        const DWORD model = TovixICM::Space(space);
+        const bool  isRgb = model == TovixICM::Signature("RGB ");
+        const bool  leadsBothWays =
+            TovixICM::HaveSameBytes(space, srgb) || (leads(space, srgb) && leads(srgb, space));
+        if ((isRgb || model == TovixICM::Signature("CMYK")) && leadsBothWays)
+            (isRgb ? spaces.rgb : spaces.inks) = space;
+    }
+    return spaces;
+}
 
-std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImportInfo* given,
-                                     const Filter::RawData& profile) {
+std::unique_ptr<TMetaFile> MakeDrawing(std::span<const BYTE> file, const tagImportInfo& wanted,
+                                       const Filter::RawData& profile, const PSDVSPACES& spaces) {
     const PictureRequest request;
-    const tagImportInfo  wanted(given);
     const bool           inks = wanted.GetColourOrder() == Kernel::ColourOrder::Cmyk;
     EPSDriver            driver;
     driver.SetResolution(wanted.GetDpi());
     driver.SetCMYK(inks);
-    if (const IColourManager* manager = wanted.GetColourManager())
+    const IColourManager* const manager = wanted.GetColourManager();
+    if (manager && profile &&
+        TovixICM::Space(CColourProfile::OpenProfile(profile)) == TovixICM::Signature(inks ? "CMYK" : "RGB "))
         driver.CreateTransform(profile,
                                inks ? manager->GetWorkingCMYKProfile() : manager->GetWorkingRGBProfile());
 
-    stPS_CONFIG       config{EPSDriver::Callback, &driver};
-    std::vector<BYTE> storage;
-    TovixPostScript::Interpret(EpsStructure(file).GetProgram(storage), config);
+    const EpsStructure structure(file);
+    stPS_CONFIG        config{EPSDriver::Callback, &driver, structure.isCut, spaces};
+    std::vector<BYTE>  storage;
+    TovixPostScript::Interpret(structure.GetProgram(storage), config);
     std::unique_ptr<TMetaFile> document = driver.GetMetaFile();
     if (!document)
         return request.Refuse({}, WhyNothing(file));
@@ -76,16 +99,10 @@ std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImport
     return document;
 }
 
-std::unique_ptr<TMetaFile> ImportEPS(const CString& path, const tagImportInfo* wanted,
-                                     const Filter::RawData& profile) {
-    return ImportFile(path, [&](std::span<const BYTE> file) { return ImportEPS(file, wanted, profile); });
-}
-
-Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE> file, const tagImportInfo* given,
-                                        const Filter::RawData& profile) {
-    constexpr CSize     largest(3072, 3072);
-    const tagImportInfo wanted(given);
-    const auto          document = ImportEPS(file, &wanted, profile);
+// Of what MakeDrawing has drawn
+Kernel::CPtr<CBitmap> MakeBitmap(std::unique_ptr<TMetaFile> document, std::span<const BYTE> file,
+                                 const tagImportInfo& wanted) {
+    constexpr CSize largest(3072, 3072);
     if (!document)
         return nullptr;
     const int   dpi     = wanted.GetDpi().cx;
@@ -105,6 +122,34 @@ Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE> file, const tagImp
     if (bitmap)
         bitmap->SetResolution(shown, shown);
     return bitmap;
+}
+
+} // namespace
+
+std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImportInfo* given,
+                                     const Filter::RawData& profile) {
+    const tagImportInfo wanted(given);
+    return MakeDrawing(file, wanted, profile, GetWorkingSpaces(wanted.GetColourManager(), profile));
+}
+
+std::unique_ptr<TMetaFile> ImportEPS(const CString& path, const tagImportInfo* wanted,
+                                     const Filter::RawData& profile) {
+    return ImportFile(path, [&](std::span<const BYTE> file) { return ImportEPS(file, wanted, profile); });
+}
+
+Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE> file, const tagImportInfo* given,
+                                        const Filter::RawData& profile) {
+    return MakeBitmap(ImportEPS(file, given, profile), file, tagImportInfo(given));
+}
+
+PSDVSPACES GetSrgbAndWorkingInks(const IColourManager* manager) {
+    return {nullptr, GetWorkingSpaces(manager, nullptr).inks};
+}
+
+Kernel::CPtr<CBitmap> ImportEPSAsSrgbBitmap(std::span<const BYTE> file, const tagImportInfo* given) {
+    const tagImportInfo wanted(given);
+    const PSDVSPACES    spaces = GetSrgbAndWorkingInks(wanted.GetColourManager());
+    return MakeBitmap(MakeDrawing(file, wanted, nullptr, spaces), file, wanted);
 }
 
 Kernel::CPtr<CBitmap> ImportEPS(const CString& path, const tagImportInfo* wanted) {

@@ -1,6 +1,7 @@
 // Importing EPS and PostScript files, which Ghostscript runs in a child (see platform/postscript)
 #pragma once
 
+#include "platform/postscript/Device.h"
 #include "src/filters/Filter.h"
 #include "src/metafile/TMetaFile.h"
 
@@ -20,6 +21,9 @@ namespace TovixGDI {
 // hides them, which the log tells. Process inks with nothing beneath them in the file hide what the host has
 // drawn there.
 //
+// What names no space of its own is in the working spaces of the colour manager, as the colours of brushes
+// are: so the file's inks look like theirs.
+//
 // Null: nothing was drawn. The log tells why.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
                                      const Filter::RawData& profile);
@@ -31,5 +35,9 @@ std::unique_ptr<TMetaFile> ImportEPS(const CString&         path, const Filter::
 Kernel::CPtr<CBitmap> ImportEPS(const CString& path, const Filter::tagImportInfo*);
 Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE>  file, const Filter::tagImportInfo*,
                                         const Filter::RawData& profile);
+
+// The same for a caller who converts the bitmap himself, from sRGB
+Kernel::CPtr<CBitmap> ImportEPSAsSrgbBitmap(std::span<const BYTE> file, const Filter::tagImportInfo*);
+PSDVSPACES            GetSrgbAndWorkingInks(const IColourManager*);
 
 } // namespace TovixGDI

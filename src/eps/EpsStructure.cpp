@@ -27,9 +27,10 @@ EpsStructure::EpsStructure(Bytes file) : postscript(file) {
     ByteReader header(file);
     if (file.size() < headerSize || header.U32() != binaryMark)
         return;
-    postscriptOffset = DWORD(std::min<size_t>(header.U32(), file.size()));
-    postscript =
-        file.subspan(postscriptOffset, std::min<size_t>(header.U32(), file.size() - postscriptOffset));
+    postscriptOffset    = DWORD(std::min<size_t>(header.U32(), file.size()));
+    const size_t length = header.U32(), left = file.size() - postscriptOffset;
+    postscript = file.subspan(postscriptOffset, std::min(length, left));
+    isCut      = length > left;
     for (Bytes* preview : {&metafile, &tiff})
         if (const DWORD offset = header.U32(), length = header.U32();
             offset && !header.Part(offset, length).IsBad())

@@ -31,6 +31,7 @@ struct EpsStructure {
 
     Bytes postscript, metafile, tiff;
     DWORD postscriptOffset = 0;
+    bool  isCut            = false; // the PostScript
 };
 
 // By the handshake, for which it reads no more than it must

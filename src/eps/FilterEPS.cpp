@@ -225,7 +225,7 @@ Kernel::CPtr<CBitmap> FilterEPS::Load(const CString& path, tagImportInfo* given,
     }
 
     const tagImportInfo wanted = WithSettings(given, GetSettings(&settings));
-    const auto          bitmap = ImportEPSAsBitmap(file->GetBytes(), &wanted, nullptr);
+    const auto          bitmap = ImportEPSAsSrgbBitmap(file->GetBytes(), &wanted);
     if (!bitmap)
         return nullptr;
     info.width       = bitmap->Width();
@@ -234,7 +234,7 @@ Kernel::CPtr<CBitmap> FilterEPS::Load(const CString& path, tagImportInfo* given,
     return FinaliseImport(bitmap.get(), info, given);
 }
 
-Kernel::CPtr<CBitmap> FilterEPS::Load(Bytes file, const CSize& size, tagImportInfo*) {
+Kernel::CPtr<CBitmap> FilterEPS::Load(Bytes file, const CSize& size, tagImportInfo* wanted) {
     if (!IsEPS(file))
         return nullptr;
 
@@ -248,7 +248,9 @@ Kernel::CPtr<CBitmap> FilterEPS::Load(Bytes file, const CSize& size, tagImportIn
     }
     std::vector<BYTE> storage;
     const auto        bitmap = Kernel::MakePtr<CLtBitmap>();
-    return bitmap->CreateFromHBITMAP(TovixPostScript::Rasterise(structure.GetProgram(storage), drawn)) &&
+    return bitmap->CreateFromHBITMAP(
+               TovixPostScript::Rasterise(structure.GetProgram(storage), drawn,
+                                          GetSrgbAndWorkingInks(tagImportInfo(wanted).GetColourManager()))) &&
                    (drawn == size || bitmap->Resize(size.cx, size.cy, ResampleOption::Smooth))
                ? bitmap
                : nullptr;

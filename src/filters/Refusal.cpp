@@ -6,6 +6,7 @@
 #include "platform/objects/File.h"
 #include "platform/objects/FileName.h"
 #include "platform/postscript/Interpreter.h"
+#include "src/filters/FormatIds.h"
 
 namespace TovixGDI {
 
@@ -65,6 +66,8 @@ std::string PictureRequest::WhyUnreadable(const CString& path, const std::string
 }
 
 std::string PictureRequest::WhyUndecodable(const ImageInfo& image) {
+    if (image.format == FormatId::Eps)
+        return noPicture;
     if (!MemoryManager::ManagedAllocate(size_t(4) * image.width * image.height))
         return FormatA("there is no memory for its %d x %d pixels", image.width, image.height);
     return Codec::Find(image.format) ? damagedOrRare

@@ -3,7 +3,6 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/ColourManager.h"
-#include "src/eps/EPSImport.h"
 #include "src/eps/FilterEPS.h"
 #include "src/filters/Refusal.h"
 #include "src/metafile/MetafileFiles.h"
@@ -64,10 +63,17 @@ bool TMetaFileResource::Take(Document given) {
     return true;
 }
 
-// Older documents have frames that were made from the marks of the file.
-void TMetaFileResource::FitMarks(TMetaFile* drawing) const {
-    if (drawing && IsEps() && !fitsPage)
-        drawing->GetRecords().CalculateBounds();
+// What is imported again must look the same. Older documents have frames that were made from the marks of the
+// file.
+void TMetaFileResource::FinishImport(TMetaFile& drawing) const {
+    if (IsEps() && !fitsPage)
+        drawing.GetRecords().CalculateBounds();
+    ColourRemapper remap   = nullptr;
+    void*          context = nullptr;
+    if (manager)
+        manager->GetTMFRemapper(remap, context);
+    if (remap)
+        drawing.RemapColours(remap, context);
 }
 
 tagImportInfo TMetaFileResource::GetWishes(const tagImportInfo* given) const {
@@ -96,12 +102,7 @@ bool TMetaFileResource::Import(Bytes file, const tagImportInfo* given) {
     tagImportInfo        wishes  = GetWishes(given);
     if (!filters || !Take(filters->LoadTMF(file, container, &wishes)))
         return false;
-    FitMarks(document.get());
-    ColourRemapper remap   = nullptr;
-    void*          context = nullptr;
-    if (manager)
-        manager->GetTMFRemapper(remap, context);
-    RemapColours(remap, context);
+    FinishImport(*document);
     return true;
 }
 
@@ -162,8 +163,8 @@ void TMetaFileResource::ReloadForRC(int xDpi, int yDpi, bool cmyk) const {
     wishes.SetColourOrder(order);
     const PictureRequest request; // what is held stays
     if (const RawData file = GetResourceData())
-        if (Document finer = ImportEPS(file->GetBytes(), &wishes, nullptr)) {
-            FitMarks(finer.get());
+        if (Document finer = FilterEPS().LoadTMF(file->GetBytes(), &wishes)) {
+            FinishImport(*finer);
             document = std::move(finer);
         }
 }

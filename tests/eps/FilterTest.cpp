@@ -1,9 +1,12 @@
 // Probes, previews, bitmaps and resources
+#include "TovixGDI/Colours.h"
 #include "src/filters/TMetaFileFilter.h"
 #include "tests/eps/Samples.h"
 #include "tests/support/Damage.h"
+#include "tests/support/Profiles.h"
 #include "tests/support/Stored.h"
 #include "tests/support/Studio.h"
+#include "tests/support/WideDocument.h"
 
 using namespace test;
 using testing::SizeIs;
@@ -198,6 +201,9 @@ TEST_F(Eps, TheLogTellsWhyThereIsNoDrawing) {
     expect("page.pdf", "it is no PostScript", "");
     expect("picture.png", "it is no PostScript", "");
     expect("bare.eps", "its PostScript gives no picture", "");
+    EXPECT_FALSE(filters.Import(&document, Name("bare.eps"), true));
+    EXPECT_EQ(std::exchange(log, {}),
+              ToUtf8(Name("bare.eps")) + " is not imported: its PostScript gives no picture|");
     const std::string notDrawn  = "A PostScript file is not drawn: gs ",
                       noPicture = "its PostScript gives no picture";
     expect("endless.eps", noPicture, notDrawn + "took longer than 1 seconds|");
@@ -210,6 +216,51 @@ TEST_F(Eps, TheLogTellsWhyThereIsNoDrawing) {
 
     EXPECT_FALSE(ImportEPS(Get("page.pdf"), nullptr, nullptr));
     EXPECT_EQ(log, "A picture is not imported: it is no PostScript|");
+}
+
+TEST_F(Eps, TheLogTellsOfFilesThatAreCutShort) {
+    const auto withHeader = [](const std::string& body, int missing) {
+        const File        program  = Program(body);
+        const DWORD       header[] = {0xC6D3D0C5, 28, DWORD(program.size() + missing), 0, 0, 0, 0};
+        const BYTE* const start    = reinterpret_cast<const BYTE*>(header);
+        File              file(start, start + sizeof header);
+        file.insert(file.end(), program.begin(), program.end());
+        return file;
+    };
+    const std::string box = "%%BoundingBox: 0 0 72 36\n", page = "%%Page: 1 1\n";
+    const std::string picture =
+        redPage + "72 36 scale 4 2 8 [4 0 0 2 0 0] { currentfile 4 string readhexstring pop } image\n";
+    const std::string packed =
+        redPage + "72 36 scale 4 2 8 [4 0 0 2 0 0] currentfile /RunLengthDecode filter image\n\7";
+    const struct {
+        const char* what;
+        File        file;
+        bool        isCut;
+    } cases[] = {
+        {"digits of a picture", Program(picture + "00FF00"), true},
+        {"bytes of a picture", Program(packed + "abc"), true},
+        {"an operand", Program(redPage + "0 setgray 12 3"), true},
+        {"a page", Program("/end-page { showpage } def\n" + page + redPage), true},
+        {"a trailer", Program(redPage, box + "%%Pages: (atend)\n"), true},
+        {"the header's length", withHeader(redPage, 9), true},
+
+        {"nothing more", Program(redPage), false},
+        {"a whole picture", Program(picture + "00FF00FF00FF00FF"), false},
+        {"a page of a program's own word",
+         Program("/end-page { showpage } def\n" + page + redPage + "end-page"), false},
+        {"a trailer without an end", Program(redPage + "\n%%Trailer", box + "%%Pages: (atend)\n"), false},
+        {"operands that were left", Program("1 1 3 { pop 7 } for " + redPage), false},
+        {"quit", Program(redPage + "quit"), false},
+        {"a program that closes its file", Program(redPage + "currentfile closefile"), false},
+        {"a wrong header", withHeader(redPage + "\n%%EOF", 9), false}};
+    std::string   log;
+    const Setting logging(Host().log, [&](std::string_view text) { log += text; });
+    for (const auto& [what, file, isCut] : cases) {
+        SCOPED_TRACE(what);
+        EXPECT_TRUE(ImportEPS(file, nullptr, nullptr));
+        EXPECT_EQ(std::exchange(log, {}),
+                  isCut ? "A PostScript file ends before its page does, and is drawn as far as it goes" : "");
+    }
 }
 
 TEST_F(Eps, PreviewsComeFromFileAndMemory) {
@@ -339,6 +390,30 @@ TEST_F(Eps, AResourceIsImportedAgainForAFinerOrAnInkDevice) {
     EXPECT_EQ(resource->GetMetafile(), fine);
     resource->ReloadForRC(300, 300, true);
     EXPECT_EQ(resource->GetMetafile()->GetColourOrder(), Kernel::ColourOrder::Cmyk);
+}
+
+// By its own profile, and by the host's remapper
+TEST_F(Eps, AResourceThatIsImportedAgainKeepsItsColours) {
+    WideDocument colours;
+    document.colours = &colours;
+    std::string hex;
+    for (int count = 0; const BYTE byte : ReadFile(screenProfile))
+        hex += FormatA(count++ % 32 ? "%02X" : "\n%% %02X", byte);
+    Put("own.eps", Program("%%BeginICCProfile: (screen) -1 Hex" + hex + "\n%%EndICCProfile\n" + redPage));
+    const auto import = [&](bool again) {
+        const auto resource = ImportDrawing("own.eps", true);
+        if (again)
+            resource->ReloadForRC(600, 600, false);
+        return GetColour(resource->GetPreview({72, 36}, false)->GetSourceView(), 36, 18);
+    };
+    const COLORREF converted = import(false);
+    EXPECT_NE(converted, red);
+    EXPECT_EQ(import(true), converted);
+
+    document.SetTMFRemapper([](const CColour*, void*) -> CColour* { return new CRGBColour(RGB(0, 0, 255)); },
+                            nullptr);
+    for (const bool again : {false, true})
+        EXPECT_EQ(import(again), RGB(0, 0, 255));
 }
 
 TEST_F(Eps, HostileHeadersPointNowhereOutsideTheFile) {

@@ -12,6 +12,7 @@
 #include "tests/support/Pictures.h"
 #include "tests/support/Profiles.h"
 #include "tests/support/Studio.h"
+#include "tests/support/WideDocument.h"
 
 using namespace test;
 using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
@@ -497,6 +498,79 @@ TEST(EpsImport, NeutralPixelsOfAPhotographAreMadeOfAllInksLikeTheirNeighbours) {
     const BYTE* const pixels = pictures[0]->bitmap->GetView().Row(0);
     for (int ink = 0; ink < 4; ++ink)
         EXPECT_NEAR(pixels[ink], pixels[4 + ink], 5) << ink;
+}
+
+// Whether Ghostscript converts them or we do, and on a page that arrives as one picture
+TEST(EpsImport, ColoursAreLikeThoseOfBrushesBesideThem) {
+    struct : WideDocument {
+        CPtr<const CGDIColourTransform> GetWorkingTransform(bool inks, const CString&) const override {
+            const auto transform = MakePtr<CGDIColourTransform>();
+            transform->SetLogColSpaceRgb(u"WideGamutRGB.icc");
+            transform->SetLogColSpaceCmyk(u"ps_cmyk.icc");
+            transform->SetDestinationProfile(inks ? u"ps_cmyk.icc" : u"WideGamutRGB.icc", inks);
+            return transform;
+        }
+    } colours;
+    const std::string
+        picture = " 72 36 scale 1 1 8 [1 0 0 1 0 0] ",
+        box     = " 0 0 72 36 rectfill",
+        ramp    = "/ShadingType 2 /Coords [0 0 72 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 ";
+    const std::string tooManyCells =
+        " << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 .1 .1] /XStep .1 /YStep .1 /PaintProc "
+        "{ pop setInks 0 0 .1 .1 rectfill } >> matrix makepattern setpattern 0 0 72 36 rectfill";
+    const struct {
+        Kernel::ColourOrder::Type order;
+        std::vector<std::string>  programs; // of one colour
+    } cases[] = {{Kernel::ColourOrder::Bgr,
+                  {".8 .4 0 .2 setcmykcolor" + box, picture + "<CC660033> false 4 colorimage",
+                   "<< /ColorSpace /DeviceCMYK " + ramp + "/C0 [.8 .4 0 .2] /C1 [.8 .4 0 .2] >> >> shfill",
+                   "[/Separation (Sea) /DeviceCMYK { dup .8 mul exch dup .4 mul exch .2 mul 0 exch }] "
+                   "setcolorspace 1 setcolor" +
+                       box,
+                   "/setInks { .8 .4 0 .2 setcmykcolor } def" + tooManyCells}},
+                 {Kernel::ColourOrder::Cmyk,
+                  {".2 .6 .4 setrgbcolor" + box, picture + "<339966> false 3 colorimage",
+                   "<< /ColorSpace /DeviceRGB " + ramp + "/C0 [.2 .6 .4] /C1 [.2 .6 .4] >> >> shfill",
+                   "/setInks { .2 .6 .4 setrgbcolor } def" + tooManyCells}}};
+    for (const auto& [order, programs] : cases) {
+        const bool inks   = order == Kernel::ColourOrder::Cmyk;
+        const auto brush  = colours.GetWorkingTransform(inks, {});
+        DWORD      wanted = 0;
+        ASSERT_TRUE(inks ? brush->TransformRGBColour(RGB(51, 153, 102), &wanted, COLOR_CMYK)
+                         : brush->TransformCMYKColour(0xCC660033, &wanted, COLOR_RGB));
+        tagImportInfo wishes;
+        wishes.SetColourManager(&colours);
+        wishes.SetColourOrder(order);
+        for (const std::string& program : programs) {
+            SCOPED_TRACE(program);
+            const auto document = ImportEPS(Program(program), &wishes, nullptr);
+            ASSERT_TRUE(document);
+            const auto        page  = PlayTMetaFileToBitmap(document.get(), {72, 36}, order, false, false);
+            const auto        view  = page->GetView();
+            const BYTE* const pixel = view.Row(18) + 36 * (inks                                        ? 4
+                                                           : view.layout == TovixPixels::Layout::Bgr24 ? 3
+                                                                                                       : 4);
+            for (int i = 0; i < (inks ? 4 : 3); ++i)
+                EXPECT_NEAR(pixel[i], wanted >> (inks ? 24 - 8 * i : 16 - 8 * i) & 255, 3) << i;
+        }
+    }
+}
+
+TEST(EpsImport, WorkingInksThatNothingLeadsIntoKeepNoFileFromBeingDrawn) {
+    struct : WideDocument {
+        HPROFILE GetWorkingCMYKProfile() const override {
+            File              profile                   = ReadFile(otherPress);
+            const std::string into                      = "B2A0";
+            *std::ranges::search(profile, into).begin() = 'x';
+            return TovixICM::OpenMemory(profile);
+        }
+    } colours;
+    tagImportInfo wishes;
+    wishes.SetColourManager(&colours);
+    for (const auto order : {Kernel::ColourOrder::Bgr, Kernel::ColourOrder::Cmyk}) {
+        wishes.SetColourOrder(order);
+        EXPECT_TRUE(ImportEPS(Program(redPage), &wishes, nullptr));
+    }
 }
 
 TEST(EpsImport, AProfileInTheCommentsLeadsIntoTheWorkingSpace) {
