@@ -255,6 +255,37 @@ TEST_F(Export, NoOpaquePixelTurnsTransparentInAnyPalette) {
         }
 }
 
+TEST_F(Export, ALogoKeepsItsColourBesideTheTransparentEntry) {
+    constexpr COLORREF black = 0, white = 0xFFFFFF, red = RGB(255, 0, 0);
+    const CRect        rim(4, 4, 36, 20), plate(5, 5, 35, 19);
+    for (const COLORREF ink : {black, white, red})
+        for (const auto format : {Formats::Pal1, Formats::Pal4, Formats::Pal8})
+            for (const PaletteType palette :
+                 {PaletteType::WebSafe, PaletteType::Optimised, PaletteType::Grey, PaletteType::GreyOnly})
+                for (const DitherMode dither :
+                     {DitherMode::None, DitherMode::Ordered, DitherMode::FloydSteinberg})
+                    for (const COLORREF matte : {white, COLORREF(RGB(0, 128, 0))}) {
+                        if (ink == red && palette >= PaletteType::Grey)
+                            continue;
+                        SCOPED_TRACE(FormatA("%06X: format %d, palette %d, dither %d, matte %06X", ink,
+                                             format, palette, dither, matte));
+                        CLtBitmap logo(CSize(40, 24), 32);
+                        logo.Clear(0);
+                        logo.Clear(100u << 24 | ink, &rim);
+                        logo.Clear(255u << 24 | ink, &plate);
+                        logo.SetTransparent(true);
+                        tagExportInfo settings;
+                        settings.SetFormat(format);
+                        settings.SetPalette(palette);
+                        settings.SetDither(dither);
+                        settings.matte      = matte;
+                        const auto exported = FilterManager::CreateExportBitmap(&logo, &settings, nullptr);
+                        const bool fixed    = format == Formats::Pal1 && palette == PaletteType::WebSafe;
+                        EXPECT_EQ(Seen(*exported, 0, 0) >> 24, 0u);
+                        EXPECT_EQ(Seen(*exported, 20, 12), 0xFF000000 | (fixed && ink == red ? black : ink));
+                    }
+}
+
 // A sign on a plate, or the plate alone, and nothing around it
 TEST_F(Export, AtOneBitALogoStaysReadable) {
     constexpr COLORREF brown = RGB(150, 80, 20), cream = RGB(250, 240, 230);
