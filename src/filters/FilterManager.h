@@ -204,7 +204,8 @@ public:
     virtual bool Save(const CBitmap*, RawData& file, const GUID& format, const tagExportInfo*);
 
     // With the settings that suit the bitmap. The file's folder is created. At one bit a pixel, transparency
-    // stays only around a single colour with hard edges; all else is laid onto white and gets two colours.
+    // stays only around a single colour with hard edges; all else is laid onto white and gets two colours,
+    // those that most pixels have: black text on white paper stays black and white.
     virtual bool Save(const CBitmap*, const CString& path, const GUID& format, int bitsPerPixel,
                       int compression, bool isIndex);
     virtual bool Save(const CBitmap*, RawData& file, const GUID& format, int bitsPerPixel, int compression,
