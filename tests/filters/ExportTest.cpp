@@ -426,6 +426,34 @@ TEST_F(Export, AFailedSaveLeavesTheOldFile) {
     EXPECT_EQ(shop.Get("a.jpg"), old);
 }
 
+TEST_F(Export, TheLogTellsOnceWhyNothingWasSaved) {
+    const CLtBitmap     tooWide(CSize(70000, 1), 24), none;
+    const CCMYKBitmap   inks(4, 4, 32);
+    const tagExportInfo settings;
+    Filter::RawData     file;
+    shop.Put("file", {});
+    std::string log;
+    Host().log         = [&](std::string_view line) { log.append(line) += "|"; };
+    const auto refuses = [&](bool saved, const std::string& cause) {
+        EXPECT_FALSE(saved);
+        EXPECT_THAT(std::exchange(log, {}), testing::MatchesRegex("[^|]*" + cause + "[^|]*[|]"));
+    };
+    refuses(filters.Save(photo.get(), shop.Name("a.webp")), "/a.webp is not saved: no filter");
+    refuses(filters.Save(photo.get(), file, GUID(), &settings), "A picture is not saved: no filter");
+    refuses(filters.Save(static_cast<CBitmap*>(nullptr), shop.Name("a.png")),
+            "/a.png is not saved: there is no");
+    refuses(filters.Save(photo.get(), shop.Name("a.png"), FormatId::Png, nullptr), "there are no settings");
+    refuses(filters.Save(&none, shop.Name("a.png")), "/a.png is not saved: it has no pixels");
+    refuses(filters.Save(&tooWide, shop.Name("a.jpg")), "/a.jpg is not saved: .* 70000 x 1 pixels");
+    refuses(filters.Save(&inks, shop.Name("a.jpg"), -1, CompressionPreset::Off), "/a.jpg is not saved: inks");
+    refuses(filters.Save(photo.get(), shop.Name("file/a.png")), "A file is not written: .*/file/a.png");
+    refuses(filters.Save(filters.ImportFilterFromGuid(FormatId::Pcx), file, photo.get(), &settings),
+            "its format is only read");
+    EXPECT_TRUE(filters.Save(photo.get(), shop.Name("a.png")));
+    Host().log = nullptr;
+    EXPECT_EQ(log, "");
+}
+
 TEST_F(Export, PicturesInsideTrees) {
     const auto      session = TCClassPropertySession::Create();
     IClassProperty* node    = session->CreateProperty("fork");
