@@ -24,10 +24,12 @@ enum Type : int { AsDrawing = 0, AsBitmap = 2 };
 
 // All filters, and the loading and saving of pictures through them. A host derives one manager, publishes it
 // with SetInstance, and changes its lists before other threads use it; after that any thread may load and
-// save. Listeners are told of loaded bitmaps on the loading thread. Failures answer null or false.
+// save. Listeners are told of loaded bitmaps on the loading thread. Failures answer null or false, and the
+// log tells why.
 //
 // A depth of -1 is the picture's own. A compression is a value or an index on the filter's scale, or a
-// CompressionPreset. Sub-sampling halves each side so many times.
+// CompressionPreset. JPEG files have the best quality by default, and are large: for the web, give a
+// compression from 10 to 30, which is a quality from 91 to 71. Sub-sampling halves each side so many times.
 class FilterManager : public TCEventDispatcher<CBitmap&>, public IFilterManager {
 public:
     using Bytes      = Filter::Bytes;
