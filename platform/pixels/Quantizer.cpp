@@ -109,6 +109,49 @@ void Refine(std::vector<RGBQUAD>& palette, std::span<const Sample> samples) {
             palette[i] = TovixPixels::ToQuad(chosen[i].Mean());
 }
 
+int Distance(COLORREF a, COLORREF b) {
+    int sum = 0;
+    for (int shift = 0; shift < 24; shift += 8) {
+        const int difference = int(a >> shift & 255) - int(b >> shift & 255);
+        sum += difference * difference;
+    }
+    return sum;
+}
+
+// An even colour has soft edges around it, which draw the mean of its entry away: black is to stay black. So
+// an entry becomes the colour that it mostly stands for. Of two entries, the one for paper tells that the
+// other is ink, and ink in lines so thin that they are all edge is the colour farthest from the paper.
+// Photographs have no such colours, and keep their means.
+void TakeEvenColours(std::vector<RGBQUAD>& palette, std::span<const Sample> samples) {
+    struct Share {
+        double        weight   = 0;
+        const Sample* foremost = nullptr;
+    };
+    TovixPixels::PaletteFinder finder(palette);
+    std::vector<Share>         shares(palette.size());
+    for (const Sample& sample : samples) {
+        Share& share = shares[finder(sample.colour)];
+        share.weight += sample.mass.weight;
+        if (!share.foremost || sample.mass.weight > share.foremost->mass.weight)
+            share.foremost = &sample;
+    }
+
+    const int  few    = palette.size() <= 2 ? 4 : 2; // it has to be one pixel in so many
+    const auto isEven = [&](const Share& share) {
+        return share.foremost && share.foremost->mass.weight * few >= share.weight;
+    };
+    for (size_t i = 0; i < palette.size(); ++i)
+        if (isEven(shares[i]))
+            palette[i] = TovixPixels::ToQuad(shares[i].foremost->colour);
+        else if (palette.size() == 2 && isEven(shares[1 - i])) {
+            const COLORREF paper    = shares[1 - i].foremost->colour;
+            const auto     distance = [&](const Sample& sample) {
+                return size_t(finder(sample.colour)) == i ? Distance(sample.colour, paper) : -1;
+            };
+            palette[i] = TovixPixels::ToQuad(std::ranges::max_element(samples, {}, distance)->colour);
+        }
+}
+
 } // namespace
 
 CQuantizer::CQuantizer(unsigned maxColours, unsigned levels)
@@ -172,6 +215,8 @@ void CQuantizer::SetColourTable(RGBQUAD* table) const {
     std::vector<RGBQUAD> palette = CutIntoBoxes(samples, std::min(colourCount, 256u));
     for (int round = 0; round < refinements && samples.size() > palette.size(); ++round)
         Refine(palette, samples);
+    if (samples.size() > palette.size())
+        TakeEvenColours(palette, samples);
     std::ranges::sort(palette, {}, TovixPixels::ToColour);
     std::ranges::copy(palette, table);
 }

@@ -4,7 +4,8 @@
 
 namespace Kernel {
 
-// A palette for a picture. One that has no more colours than asked for gets exactly its own.
+// A palette for a picture. One that has no more colours than asked for gets exactly its own, and even
+// areas keep theirs in any: black text on white gives black and white, whatever its soft edges are.
 class CQuantizer {
 public:
     CQuantizer(unsigned maxColours, unsigned levels); // levels: the bits of a channel that tell colours apart

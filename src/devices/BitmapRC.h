@@ -31,6 +31,8 @@ class CBitmapRC : public CRenderContext {
 public:
     // Blending is done in 32 bits; other depths are converted there and back for every shape. Depth16 keeps
     // 5, 6 and 5 bits of a colour and reads the others as 0: its white is 248, 252, 248, in saved files too.
+    // A page of Depth4 or Depth8 draws in greys until it gets a palette with colours: call
+    // SetNeedsDevice(false) before Create, and GetLtBitmap()->SetPalette after it.
     enum BIT_DEPTH : int {
         Depth1  = 1,
         Depth4  = 4,

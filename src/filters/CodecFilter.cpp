@@ -115,12 +115,20 @@ CPtr<CBitmap> CodecFilter::Load(const CString& name, Bytes file, tagImportInfo* 
 
 bool CodecFilter::Save(RawData& file, const CBitmap* bitmap, const tagExportInfo* settings) {
     if (!bitmap || !settings)
-        return false;
+        return SaveRequest::Refuse("there is no bitmap, or there are no settings");
     TovixIMG::Picture picture = TovixIMG::PictureOf(*bitmap);
     ExportOptions     options = *settings;
     BeforeEncoding(picture, options, *settings);
     file = codec.Encode(picture, options);
-    return file != nullptr;
+    if (file)
+        return true;
+    return SaveRequest::Refuse(
+        picture.view.IsEmpty() ? SaveRequest::noPixels
+        : codec.GetFormat().layouts.empty()
+            ? "its format is only read"
+            : FormatA(
+                  "its format has no room for %d x %d pixels, or not this compression, or memory is short",
+                  picture.view.width, picture.view.height));
 }
 
 bool CodecFilter::Save(const CString& path, const CBitmap* bitmap, const tagExportInfo* settings) {

@@ -77,12 +77,18 @@ std::vector<RGBQUAD> BuildExportPalette(const View& source, PaletteType type, bo
     std::vector<RGBQUAD> palette(256);
     const size_t         whole = size_t(1) << depth;
     size_t               used  = whole;
-    if (type == PaletteType::WebSafe)
-        CreateWebsafePalette(palette.data(), depth, 0, transparent);
-    else if (type == PaletteType::Optimised) {
+    const bool           grey  = type == PaletteType::Grey || type == PaletteType::GreyOnly;
+    if (type == PaletteType::Optimised) {
         palette = GatherPalette(source, depth, transparent ? std::optional<COLORREF>(0) : std::nullopt);
         used    = palette.size();
-    } else if (type == PaletteType::Grey || type == PaletteType::GreyOnly)
+    } else if (type == PaletteType::WebSafe || (grey && depth == 1)) {
+        CreateWebsafePalette(palette.data(), depth, 0, false);
+        if (transparent && depth < 8) { // of 256, the first is there twice
+            SpareEntry spare{std::span(palette).first(whole)};
+            spare.Add(source);
+            std::swap(palette[0], palette[spare.Find(0)]);
+        }
+    } else if (grey)
         CreateGrayPalette(palette.data(), depth, 0, transparent);
     else
         return {};
@@ -95,6 +101,7 @@ std::vector<RGBQUAD> BuildExportPalette(const View& source, PaletteType type, bo
 }
 
 CPtr<CBitmap> ToPalette(const CBitmap& source, const tagExportInfo& settings) {
+    const int     depth       = Kernel::BitsPerPixel(settings.pixelFormat);
     const Picture picture     = TovixIMG::PictureOf(source);
     View          colours     = picture.view;
     bool          transparent = settings.transparent && picture.HasTransparency();
@@ -104,6 +111,8 @@ CPtr<CBitmap> ToPalette(const CBitmap& source, const tagExportInfo& settings) {
         colours = *RequireAlpha(source);
         FlattenOntoMatte(colours, params);
         transparent = params.foundTransparent;
+        if (transparent && depth == 1) // a single colour shows: the picture's, not one mixed with the matte
+            colours = *RequireAlpha(source);
     }
 
     if (settings.palette == PaletteType::Grey || settings.palette == PaletteType::GreyOnly) {
@@ -114,7 +123,6 @@ CPtr<CBitmap> ToPalette(const CBitmap& source, const tagExportInfo& settings) {
         colours = greys; // else the nearest grey would be that of the plain mean
     }
 
-    const int  depth   = Kernel::BitsPerPixel(settings.pixelFormat);
     const auto palette = BuildExportPalette(colours, settings.palette, transparent, depth);
     const auto result  = Kernel::MakePtr<CLtBitmap>();
     if (palette.empty() || !result->CreateNoFill(colours.width, colours.height, depth, palette.data(),
@@ -124,7 +132,7 @@ CPtr<CBitmap> ToPalette(const CBitmap& source, const tagExportInfo& settings) {
     // No opaque pixel may get the transparent entry, so the others are counted from 0 at first.
     View indices    = *result;
     indices.palette = indices.palette.first(palette.size()).subspan(transparent);
-    if (!DitherPixels(indices, colours, settings.dither))
+    if (!DitherPixels(indices, colours, settings.dither, transparent))
         return nullptr;
     if (transparent) {
         const uint64_t alpha = GetStoredRows(colours.layout).alpha;

@@ -24,10 +24,12 @@ enum Type : int { AsDrawing = 0, AsBitmap = 2 };
 
 // All filters, and the loading and saving of pictures through them. A host derives one manager, publishes it
 // with SetInstance, and changes its lists before other threads use it; after that any thread may load and
-// save. Listeners are told of loaded bitmaps on the loading thread. Failures answer null or false.
+// save. Listeners are told of loaded bitmaps on the loading thread. Failures answer null or false, and the
+// log tells why.
 //
 // A depth of -1 is the picture's own. A compression is a value or an index on the filter's scale, or a
-// CompressionPreset. Sub-sampling halves each side so many times.
+// CompressionPreset. JPEG files have the best quality by default, and are large: for the web, give a
+// compression from 10 to 30, which is a quality from 91 to 71. Sub-sampling halves each side so many times.
 class FilterManager : public TCEventDispatcher<CBitmap&>, public IFilterManager {
 public:
     using Bytes      = Filter::Bytes;
@@ -204,7 +206,8 @@ public:
     virtual bool Save(const CBitmap*, RawData& file, const GUID& format, const tagExportInfo*);
 
     // With the settings that suit the bitmap. The file's folder is created. At one bit a pixel, transparency
-    // stays only around a single colour with hard edges; all else is laid onto white and gets two colours.
+    // stays only around a single colour with hard edges; all else is laid onto white and gets two colours,
+    // those that most pixels have: black text on white paper stays black and white.
     virtual bool Save(const CBitmap*, const CString& path, const GUID& format, int bitsPerPixel,
                       int compression, bool isIndex);
     virtual bool Save(const CBitmap*, RawData& file, const GUID& format, int bitsPerPixel, int compression,

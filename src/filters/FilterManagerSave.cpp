@@ -8,6 +8,7 @@
 #include "src/colour/ColourProfile.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/RasterExportDialog.h"
+#include "src/filters/Refusal.h"
 #include "src/filters/Texts.h"
 
 namespace TovixGDI {
@@ -28,11 +29,18 @@ CPtr<CBitmap> ToScreenColours(const CBitmap& bitmap, const HPROFILE& own) {
                : nullptr;
 }
 
+const char* WhatIsMissing(const Filter* filter, const CBitmap* bitmap, bool hasSettings = true) {
+    return !filter        ? "no filter writes its format"
+           : !bitmap      ? "there is no bitmap"
+           : !hasSettings ? "there are no settings"
+                          : nullptr;
+}
+
 template <class Target>
 bool SaveWith(FilterManager& manager, Filter* filter, Target& target, const CBitmap* bitmap,
               const tagExportInfo* given) {
-    if (!filter || !bitmap || !given)
-        return false;
+    if (const char* const missing = WhatIsMissing(filter, bitmap, given))
+        return SaveRequest::Refuse(missing);
     const Filter::ExportCaps caps     = filter->GetExportCaps();
     tagExportInfo            settings = *given;
     settings.transparent              = given->transparent && caps.transparentFormats;
@@ -48,14 +56,17 @@ bool SaveWith(FilterManager& manager, Filter* filter, Target& target, const CBit
     if (settings.Suits(*bitmap)) // it may be one that nobody counts
         return manager.Save(filter, target, bitmap, &settings);
     const auto exported = FilterManager::CreateExportBitmap(bitmap, &settings, filter);
-    return exported && manager.Save(filter, target, exported.get(), &settings);
+    return exported ? manager.Save(filter, target, exported.get(), &settings)
+                    : SaveRequest::Refuse(bitmap->Width() > 0 && bitmap->Height() > 0
+                                              ? "there is no memory for it, or the settings are unknown"
+                                              : SaveRequest::noPixels);
 }
 
 template <class Target>
 bool SaveSuiting(FilterManager& manager, Filter* filter, Target& target, const CBitmap* bitmap,
                  int bitsPerPixel, int compression, bool isIndex) {
-    if (!filter)
-        return false;
+    if (const char* const missing = WhatIsMissing(filter, bitmap))
+        return SaveRequest::Refuse(missing);
     tagExportInfo settings = filter->GetExportInfo();
     return FilterManager::DefaultExportSettings(&settings, filter, bitmap, bitsPerPixel, compression,
                                                 isIndex) &&
@@ -151,22 +162,26 @@ bool FilterManager::DefaultExportSettings(tagExportInfo& settings, const GUID& f
 
 bool FilterManager::Save(const CBitmap* bitmap, const CString& path, const GUID& format,
                          const tagExportInfo* settings) {
+    const SaveRequest request(path);
     return SaveWith(*this, ExportFilterFromGuid(format), path, bitmap, settings);
 }
 
 bool FilterManager::Save(const CBitmap* bitmap, RawData& file, const GUID& format,
                          const tagExportInfo* settings) {
+    const SaveRequest request;
     return SaveWith(*this, ExportFilterFromGuid(format), file, bitmap, settings);
 }
 
 bool FilterManager::Save(const CBitmap* bitmap, const CString& path, const GUID& format, int bitsPerPixel,
                          int compression, bool isIndex) {
+    const SaveRequest request(path);
     TCFileName(TCFileName(path).GetPath()).CreateFolder();
     return SaveSuiting(*this, ExportFilterFromGuid(format), path, bitmap, bitsPerPixel, compression, isIndex);
 }
 
 bool FilterManager::Save(const CBitmap* bitmap, RawData& file, const GUID& format, int bitsPerPixel,
                          int compression, bool isIndex) {
+    const SaveRequest request;
     return SaveSuiting(*this, ExportFilterFromGuid(format), file, bitmap, bitsPerPixel, compression, isIndex);
 }
 
@@ -178,12 +193,14 @@ bool FilterManager::Save(const CBitmap* bitmap, const CString& path, int bitsPer
 bool FilterManager::Save(const Kernel::CBaseBitmap* base, RawData& file, const GUID& format, int bitsPerPixel,
                          int compression, bool isIndex) {
     const auto* const bitmap = dynamic_cast<const CBitmap*>(base);
-    return bitmap && Save(bitmap, file, format, bitsPerPixel, compression, isIndex);
+    return bitmap ? Save(bitmap, file, format, bitsPerPixel, compression, isIndex)
+                  : SaveRequest::Refuse("it is no bitmap of this library");
 }
 
 bool FilterManager::Save(Filter* filter, RawData& file, const CBitmap* bitmap, const tagExportInfo* given) {
-    if (!filter || !bitmap || !given)
-        return false;
+    const SaveRequest request;
+    if (const char* const missing = WhatIsMissing(filter, bitmap, given))
+        return SaveRequest::Refuse(missing);
     tagExportInfo settings = *given;
     while (filter->Save(file, bitmap, &settings) && file) {
         const int last = settings.compression;
@@ -195,13 +212,14 @@ bool FilterManager::Save(Filter* filter, RawData& file, const CBitmap* bitmap, c
             return true;
         file = nullptr;
     }
-    return false;
+    return SaveRequest::Refuse("its filter gave no file");
 }
 
 bool FilterManager::Save(Filter* filter, const CString& path, const CBitmap* bitmap,
                          const tagExportInfo* settings) {
-    if (!filter || !bitmap || !settings)
-        return false;
+    const SaveRequest request(path);
+    if (const char* const missing = WhatIsMissing(filter, bitmap, settings))
+        return SaveRequest::Refuse(missing);
     if (settings->targetFileSize <= 0 || !filter->StepCompression())
         return filter->Save(path, bitmap, settings);
     RawData file;

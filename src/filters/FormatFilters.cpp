@@ -6,6 +6,7 @@
 #include "platform/codecs/PhotoshopResources.h"
 #include "src/filters/FormatIds.h"
 #include "src/filters/PsdPaths.h"
+#include "src/filters/Refusal.h"
 #include "src/filters/Texts.h"
 
 #include <algorithm>
@@ -86,7 +87,8 @@ void FilterJPEG::GetCompressionTypes(CString& list) const {
 
 bool FilterJPEG::Save(const CString& path, const CBitmap* bitmap, const tagExportInfo* settings) {
     const bool refused = bitmap && settings && bitmap->IsCMYK() && settings->GetCompressionValue() == 0;
-    return !refused && CodecFilter::Save(path, bitmap, settings);
+    return refused ? SaveRequest::Refuse("inks cannot go into a JPEG without compression")
+                   : CodecFilter::Save(path, bitmap, settings);
 }
 
 void FilterJPEG::BeforeEncoding(Picture& picture, ExportOptions& options,

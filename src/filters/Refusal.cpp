@@ -18,13 +18,6 @@ constexpr const char* damagedOrRare = "it is damaged, or of a kind that is not r
 
 } // namespace
 
-std::nullptr_t PictureRequest::Refuse(const CString& name, const std::string& cause) const {
-    if (depth == 1)
-        TCTraceError(FormatA("%s is not imported: %s", name.empty() ? "A picture" : ToUtf8(name),
-                             cancelled ? "it was cancelled" : cause));
-    return nullptr;
-}
-
 void PictureRequest::TellLoss(const CString& name, const std::string& loss) {
     TCTraceError(FormatA("%s is not imported whole: %s", name.empty() ? "A picture" : ToUtf8(name), loss));
 }
@@ -44,12 +37,9 @@ std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {
 }
 
 std::string PictureRequest::WhyUnreadable(const CString& path, const std::string& knownCause) try {
-    const TCFileName name(path);
-    if (!name.Exists())
-        return "there is no such file";
-    if (!name.IsRegularFile())
-        return "it is no regular file";
-    const CString extension = name.GetExt();
+    if (std::string cause = WhyUnopened(path); !cause.empty())
+        return cause;
+    const CString extension = TCFileName(path).GetExt();
     if (CompareNoCase(extension, u"wmf") == 0)
         return "it is a Windows metafile, which a MetafileResource reads";
     if (CompareNoCase(extension, u"emf") == 0)
@@ -57,8 +47,7 @@ std::string PictureRequest::WhyUnreadable(const CString& path, const std::string
 
     CFile             file;
     std::vector<BYTE> head(4096);
-    if (!file.Open(path, CFile::modeRead))
-        return "it cannot be opened";
+    file.Open(path, CFile::modeRead);
     head.resize(file.Read(head.data(), head.size()));
     return head.empty() || knownCause.empty() ? WhyUnreadable(Filter::Bytes(head)) : knownCause;
 } catch (const CFileException&) {
@@ -72,6 +61,27 @@ std::string PictureRequest::WhyUndecodable(const ImageInfo& image) {
         return FormatA("there is no memory for its %d x %d pixels", image.width, image.height);
     return Codec::Find(image.format) ? damagedOrRare
                                      : "it is damaged, or the program that reads it is not installed";
+}
+
+thread_local SaveRequest* SaveRequest::outermost = nullptr;
+
+SaveRequest::SaveRequest(const CString& path) : name(path) {
+    if (!outermost)
+        outermost = this;
+}
+
+SaveRequest::~SaveRequest() {
+    if (outermost == this)
+        outermost = nullptr;
+}
+
+bool SaveRequest::Refuse(const std::string& cause) {
+    if (outermost && std::exchange(outermost->told, true))
+        return false;
+    TCTraceError(FormatA("%s is not saved: %s",
+                         outermost && !outermost->name.empty() ? ToUtf8(outermost->name) : "A picture",
+                         cause));
+    return false;
 }
 
 } // namespace TovixGDI

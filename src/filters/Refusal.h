@@ -1,24 +1,13 @@
 #pragma once
 
+#include "platform/objects/ReadRequest.h"
 #include "src/filters/Filter.h"
-
-#include <cstddef>
 
 namespace TovixGDI {
 
-// Hosts get null for every cause, so the log tells which it was. What fails on behalf of another request,
-// like the load of an import, is told by that one alone: each names its own.
-class PictureRequest {
+class PictureRequest : public ReadRequest {
 public:
-    PictureRequest() {
-        if (depth++ == 0)
-            cancelled = false;
-    }
-    PictureRequest(const PictureRequest&) = delete;
-    ~PictureRequest() { --depth; }
-
-    // Names may be empty.
-    std::nullptr_t Refuse(const CString& name, const std::string& cause) const;
+    using ReadRequest::Refuse;
     std::nullptr_t Refuse(const CString& path) const { return Refuse(path, WhyUnreadable(path)); }
     std::nullptr_t Refuse(Filter::Bytes file) const { return Refuse({}, WhyUnreadable(file)); }
 
@@ -26,8 +15,6 @@ public:
     std::nullptr_t RefuseContent(const CString& path, const std::string& cause) const {
         return Refuse(path, WhyUnreadable(path, cause));
     }
-
-    static void Cancel() { cancelled = true; } // the user did, while a filter asked him
 
     static constexpr const char* overLimit = "it has more pixels than the host allows";
     static constexpr const char* noPicture = "its PostScript gives no picture";
@@ -38,9 +25,25 @@ public:
 private:
     static std::string WhyUnreadable(const CString& path, const std::string& knownCause = {});
     static std::string WhyUnreadable(Filter::Bytes);
+};
 
-    static inline thread_local int  depth     = 0;
-    static inline thread_local bool cancelled = false;
+// The same for saving. The outermost request names the picture, and the first cause is told. A file that
+// cannot be written is not refused here: CFile tells that.
+class SaveRequest {
+public:
+    explicit SaveRequest(const CString& path = {});
+    SaveRequest(const SaveRequest&) = delete;
+    ~SaveRequest();
+
+    static bool Refuse(const std::string& cause); // false
+
+    static constexpr const char* noPixels = "it has no pixels";
+
+private:
+    CString name;
+    bool    told = false;
+
+    static thread_local SaveRequest* outermost;
 };
 
 } // namespace TovixGDI

@@ -2,6 +2,7 @@
 #include "src/filters/TMetaFileFilter.h"
 
 #include "platform/objects/FileName.h"
+#include "platform/objects/ReadRequest.h"
 #include "src/colour/ColourManager.h"
 #include "src/filters/FormatIds.h"
 #include "src/filters/Registration.h"
@@ -62,17 +63,23 @@ bool TMetaFileFilter::GetInfo(const CString& path, ImageInfo& info, tagImportInf
     return GetInfoFromMetafile(path, info);
 }
 
+// Filters are tried one after the other, so the manager tells what none of them reads.
+
 Kernel::CPtr<CBitmap> TMetaFileFilter::Load(Bytes file, tagImportInfo* wanted, DefaultImportInfo*) {
+    const ReadRequest probe;
     return ImportMetafileAsBitmap(file, GetWorkingTransform(wanted).get());
 }
 Kernel::CPtr<CBitmap> TMetaFileFilter::Load(const CString& path, tagImportInfo* wanted, DefaultImportInfo*) {
+    const ReadRequest probe;
     return ImportMetafileAsBitmap(path, GetWorkingTransform(wanted).get());
 }
 
 std::unique_ptr<TMetaFile> TMetaFileFilter::LoadTMF(Bytes file, tagImportInfo*) {
+    const ReadRequest probe;
     return ImportMetafile(file);
 }
 std::unique_ptr<TMetaFile> TMetaFileFilter::LoadTMF(const CString& path, tagImportInfo*) {
+    const ReadRequest probe;
     return ImportMetafile(path);
 }
 

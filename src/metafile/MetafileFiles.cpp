@@ -2,6 +2,7 @@
 
 #include "platform/gdi/Clipboard.h"
 #include "platform/objects/CompressionArchive.h"
+#include "platform/objects/ReadRequest.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -20,6 +21,8 @@ namespace TovixGDI {
 namespace {
 
 constexpr const char *documentFork = "document", *metadataFork = "Metadata", *thumbnailName = "thumb.png";
+
+constexpr const char* noMetafile = "it is no Tovix metafile, or it is damaged";
 
 constexpr CSize thumbnailBox(240, 320);
 constexpr int   unitsPerInch = 72000;
@@ -195,11 +198,18 @@ const char16_t* GetTMetafileClipboardName() { return u"Tovix Metafile"; }
 
 // ---- Reading
 
-std::unique_ptr<TMetaFile> ImportMetafile(CFile* file) { return Read(file); }
+std::unique_ptr<TMetaFile> ImportMetafile(CFile* file) {
+    const ReadRequest request;
+    auto              document = Read(file);
+    return document ? std::move(document)
+                    : request.Refuse(file ? file->GetFilePath() : CString(), noMetafile);
+}
 
 std::unique_ptr<TMetaFile> ImportMetafile(const CString& path) {
-    CFile file;
-    return file.Open(path, CFile::modeRead | CFile::shareDenyWrite) ? Read(&file) : nullptr;
+    const ReadRequest request;
+    CFile             file;
+    auto document = file.Open(path, CFile::modeRead | CFile::shareDenyWrite) ? Read(&file) : nullptr;
+    return document ? std::move(document) : request.RefuseFile(path, noMetafile);
 }
 
 std::unique_ptr<TMetaFile> ImportMetafileHead(const CString& path) {
@@ -225,7 +235,8 @@ std::unique_ptr<TMetaFile> ImportMetafile(HINSTANCE module, const ResourceName& 
 }
 
 std::unique_ptr<ImageMetaData::XmpMetaData> TMFGetMetaData(const CString& path) {
-    const auto document = ImportMetafile(path);
+    const ReadRequest probe;
+    const auto        document = ImportMetafile(path);
     return document && document->GetMetadata() ? document->GetMetadata()->Clone() : nullptr;
 }
 

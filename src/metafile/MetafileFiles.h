@@ -20,7 +20,7 @@ bool ExportMetafile(const TMetaFile*, Kernel::CPtr<Kernel::RefRawData>&);
 bool ExportMetafile(const TMetaFile*, STGMEDIUM*); // as a block of global memory
 
 // Any zip is read; one without a document gives an empty picture. What was lost on the way the log tells, and
-// HasDamage of the answer.
+// HasDamage of the answer; of a null it tells the cause.
 std::unique_ptr<TMetaFile> ImportMetafile(CFile*);
 std::unique_ptr<TMetaFile> ImportMetafile(const CString& path);
 std::unique_ptr<TMetaFile> ImportMetafile(std::span<const BYTE>);

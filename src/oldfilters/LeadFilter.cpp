@@ -4,6 +4,7 @@
 #include "platform/objects/FileName.h"
 #include "platform/pixels/FormatKinds.h"
 #include "src/filters/FilterManager.h"
+#include "src/filters/Refusal.h"
 #include "src/filters/Registration.h"
 #include "src/filters/Texts.h"
 #include "src/oldfilters/LeadBitmaps.h"
@@ -119,10 +120,11 @@ bool FilterLeadTools::Save(RawData& file, const CBitmap* given, const tagExportI
     const auto* const bitmap      = dynamic_cast<const CLtBitmap*>(given);
     LeadBitmap        handle;
     if (!bitmap || !settings || !LTCreateHandleFromBitmap(handle, *bitmap))
-        return false;
+        return SaveRequest::Refuse("its format takes no such bitmap");
     handle.xResolution = handle.yResolution = settings->resolution;
     return LTSaveImage(handle, file, GetLeadFormat(), Kernel::BitsPerPixel(settings->pixelFormat),
-                       bestQuality);
+                       bestQuality) ||
+           SaveRequest::Refuse("its format cannot hold it, or the program that writes it is not installed");
 }
 
 bool FilterLeadTools::Save(const CString& path, const CBitmap* bitmap, const tagExportInfo* settings) {

@@ -5,6 +5,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/Palettes.h"
 #include "src/filters/Matte.h"
+#include "src/pixelops/PaletteBuild.h"
 
 #include <bit>
 
@@ -38,8 +39,13 @@ std::vector<RGBQUAD> ChoosePalette(std::span<const LeadBitmap> frames, const Red
     std::vector<RGBQUAD> palette = plan.palette;
     if (!palette.empty()) {
         palette.resize(std::clamp<size_t>(palette.size(), 2, count));
-        if (keyed)
-            palette.erase(plan.key == Reduction::FirstEntry ? palette.begin() : palette.end() - 1);
+        if (keyed) {
+            SpareEntry spare(palette);
+            for (const LeadBitmap& frame : frames)
+                spare.Add(Prepare(frame, plan));
+            palette.erase(palette.begin() +
+                          spare.Find(plan.key == Reduction::FirstEntry ? 0 : palette.size() - 1));
+        }
         return palette;
     }
     palette.resize(count - keyed);
@@ -70,7 +76,7 @@ View ToIndices(const View& colours, std::vector<RGBQUAD> palette, const Reductio
                                  palette);
     View       visible = indices;
     visible.palette    = indices.palette.subspan(keyFirst, shown);
-    if (!DitherPixels(visible, colours, plan.dither))
+    if (!DitherPixels(visible, colours, plan.dither, plan.key != Reduction::NoKey))
         DitherPixels(visible, colours, DitherMode::None);
     if (keyFirst)
         ChangeStored(indices, nullptr, [](uint64_t index) { return index + 1; });

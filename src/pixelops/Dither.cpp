@@ -34,7 +34,7 @@ bool DitherOrdered(const View& to, const View& from) {
 
 } // namespace
 
-bool DitherPixels(const View& to, const View& from, DitherMode mode) {
+bool DitherPixels(const View& to, const View& from, DitherMode mode, bool aroundHoles) {
     if (!TC_VERIFY(mode >= DitherMode::None && mode <= DitherMode::FloydSteinberg))
         return false;
     const Model model     = Describe(to.layout).model;
@@ -42,7 +42,7 @@ bool DitherPixels(const View& to, const View& from, DitherMode mode) {
     if (mode == DitherMode::Ordered && !unchanged)
         return DitherOrdered(to, from);
     if (mode == DitherMode::FloydSteinberg && !unchanged && (model == Model::Palette || model == Model::Grey))
-        return DiffuseErrors(to, from);
+        return DiffuseErrors(to, from, aroundHoles);
     return Kernel::ConvertPixels(to, from);
 }
 

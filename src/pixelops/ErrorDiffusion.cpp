@@ -89,8 +89,9 @@ using ErrorRow = std::array<std::vector<int>, 3>;
 template <class Colour>
 class Diffuser {
 public:
-    Diffuser(const View& target, const View& source, ErrorRow& shared)
-        : to(target), from(source), palette(to.UsablePalette()), errors(shared) {}
+    Diffuser(const View& target, const View& source, ErrorRow& shared, bool aroundHoles)
+        : to(target), from(source), palette(to.UsablePalette()), errors(shared),
+          hasHoles(aroundHoles && Describe(source.layout).alpha) {}
 
     void StartRow() { left = aboveLeft = {}; }
 
@@ -149,6 +150,10 @@ private:
     void WriteIndices(int x, int y, int count) {
         uint64_t indices[runLength];
         Quantise(x, count, [&](int i, Levels level) {
+            if (hasHoles && Channel(colours[i], 3) == 0) {
+                indices[i] = 0;
+                return level;
+            }
             indices[i]           = to.finder->Find(level[0], level[1], level[2]);
             const RGBQUAD& entry = palette[indices[i]];
             return Levels{entry.rgbRed, entry.rgbGreen, entry.rgbBlue};
@@ -160,6 +165,7 @@ private:
     const View&                    from;
     const std::span<const RGBQUAD> palette;
     ErrorRow&                      errors;
+    const bool                     hasHoles;
 
     Levels left{}, aboveLeft{};
     Colour colours[runLength];
@@ -167,7 +173,7 @@ private:
 };
 
 template <class Colour>
-void Diffuse(const View& to, const View& from, const Area& area) {
+void Diffuse(const View& to, const View& from, const Area& area, bool aroundHoles) {
     // A row stays two runs behind the one above, and all workers should fit into the width.
     const int64_t useful =
         std::min<int64_t>(int64_t(area.width) * area.height / 65536, area.width / (3 * shortestRun));
@@ -179,7 +185,7 @@ void Diffuse(const View& to, const View& from, const Area& area) {
     Wavefront front(area.width, workers);
 
     const auto work = [&] {
-        Diffuser<Colour> diffuser(to, from, errors);
+        Diffuser<Colour> diffuser(to, from, errors, aroundHoles);
         for (int64_t y; (y = front.TakeRow()) < area.height;) {
             bool stalled = false;
             diffuser.StartRow();
@@ -208,11 +214,11 @@ void Diffuse(const View& to, const View& from, const Area& area) {
 
 } // namespace
 
-bool DiffuseErrors(const View& to, const View& from) {
+bool DiffuseErrors(const View& to, const View& from, bool aroundHoles) {
     const Area area = CommonArea(to, from);
     if (area.IsEmpty())
         return false;
-    WithWorkingColour(to, from, [&]<class Colour>(Colour) { Diffuse<Colour>(to, from, area); });
+    WithWorkingColour(to, from, [&]<class Colour>(Colour) { Diffuse<Colour>(to, from, area, aroundHoles); });
     return true;
 }
 

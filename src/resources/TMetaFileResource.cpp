@@ -116,7 +116,11 @@ bool TMetaFileResource::LoadResource(tagImportInfo* info) {
 }
 
 bool TMetaFileResource::LoadResourceFromBuffer(Bytes file, tagImportInfo* info) {
-    if (Take(ImportMetafile(file))) {
+    const auto own = [&] {
+        const ReadRequest probe;
+        return ImportMetafile(file);
+    };
+    if (Take(own())) {
         container = FormatId::Tmf;
     } else {
         ignoreProfile = info && info->GetIgnoreICCProfile();

@@ -3,6 +3,7 @@
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "platform/objects/ReadRequest.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/winmetafile/DiBitmap.h"
 #include "src/winmetafile/EnhMetafile.h"
@@ -29,12 +30,13 @@ Answer Refuse() {
 TOVIX_CLASS_IMPL(CGDIMetafile, nullptr, 1)
 
 std::unique_ptr<CGDIMetafile> CGDIMetafile::ImportFile(const CString& path) {
+    const ReadRequest request;
     if (!path.empty())
         for (const auto import :
              {ImportMetafile, ImportEnhMetafile, ImportDIBitmap, ImportDocFile, ImportAll})
             if (auto picture = import(path))
                 return picture;
-    return nullptr;
+    return request.RefuseFile(path, "it is no picture that any filter reads, or it is damaged");
 }
 
 std::unique_ptr<CGDIMetafile> CGDIMetafile::ImportMetafile(const CString& path) {

@@ -14,7 +14,8 @@ class CRenderContext;
 class CGDIMetafile : public TCObject {
     TOVIX_CLASS(CGDIMetafile)
 public:
-    // Null: the file is not of that kind. ImportFile tries the others in this order. PlayMetaFile draws
+    // Null: the file is not of that kind. ImportFile tries the others in this order, and the log
+    // tells what none of them reads. PlayMetaFile draws
     // nothing for a null: call DrawPictureBox, which shows the name.
     static std::unique_ptr<CGDIMetafile> ImportFile(const CString& path);
     static std::unique_ptr<CGDIMetafile> ImportMetafile(const CString& path);

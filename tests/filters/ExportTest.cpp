@@ -255,6 +255,37 @@ TEST_F(Export, NoOpaquePixelTurnsTransparentInAnyPalette) {
         }
 }
 
+TEST_F(Export, ALogoKeepsItsColourBesideTheTransparentEntry) {
+    constexpr COLORREF black = 0, white = 0xFFFFFF, red = RGB(255, 0, 0);
+    const CRect        rim(4, 4, 36, 20), plate(5, 5, 35, 19);
+    for (const COLORREF ink : {black, white, red})
+        for (const auto format : {Formats::Pal1, Formats::Pal4, Formats::Pal8})
+            for (const PaletteType palette :
+                 {PaletteType::WebSafe, PaletteType::Optimised, PaletteType::Grey, PaletteType::GreyOnly})
+                for (const DitherMode dither :
+                     {DitherMode::None, DitherMode::Ordered, DitherMode::FloydSteinberg})
+                    for (const COLORREF matte : {white, COLORREF(RGB(0, 128, 0))}) {
+                        if (ink == red && palette >= PaletteType::Grey)
+                            continue;
+                        SCOPED_TRACE(FormatA("%06X: format %d, palette %d, dither %d, matte %06X", ink,
+                                             format, palette, dither, matte));
+                        CLtBitmap logo(CSize(40, 24), 32);
+                        logo.Clear(0);
+                        logo.Clear(100u << 24 | ink, &rim);
+                        logo.Clear(255u << 24 | ink, &plate);
+                        logo.SetTransparent(true);
+                        tagExportInfo settings;
+                        settings.SetFormat(format);
+                        settings.SetPalette(palette);
+                        settings.SetDither(dither);
+                        settings.matte      = matte;
+                        const auto exported = FilterManager::CreateExportBitmap(&logo, &settings, nullptr);
+                        const bool fixed    = format == Formats::Pal1 && palette == PaletteType::WebSafe;
+                        EXPECT_EQ(Seen(*exported, 0, 0) >> 24, 0u);
+                        EXPECT_EQ(Seen(*exported, 20, 12), 0xFF000000 | (fixed && ink == red ? black : ink));
+                    }
+}
+
 // A sign on a plate, or the plate alone, and nothing around it
 TEST_F(Export, AtOneBitALogoStaysReadable) {
     constexpr COLORREF brown = RGB(150, 80, 20), cream = RGB(250, 240, 230);
@@ -393,6 +424,34 @@ TEST_F(Export, AFailedSaveLeavesTheOldFile) {
     EXPECT_FALSE(filters.Save(filters.ImportFilterFromGuid(FormatId::Pcx), shop.Name("a.jpg"), photo.get(),
                               &settings));
     EXPECT_EQ(shop.Get("a.jpg"), old);
+}
+
+TEST_F(Export, TheLogTellsOnceWhyNothingWasSaved) {
+    const CLtBitmap     tooWide(CSize(70000, 1), 24), none;
+    const CCMYKBitmap   inks(4, 4, 32);
+    const tagExportInfo settings;
+    Filter::RawData     file;
+    shop.Put("file", {});
+    std::string log;
+    Host().log         = [&](std::string_view line) { log.append(line) += "|"; };
+    const auto refuses = [&](bool saved, const std::string& cause) {
+        EXPECT_FALSE(saved);
+        EXPECT_THAT(std::exchange(log, {}), testing::MatchesRegex("[^|]*" + cause + "[^|]*[|]"));
+    };
+    refuses(filters.Save(photo.get(), shop.Name("a.webp")), "/a.webp is not saved: no filter");
+    refuses(filters.Save(photo.get(), file, GUID(), &settings), "A picture is not saved: no filter");
+    refuses(filters.Save(static_cast<CBitmap*>(nullptr), shop.Name("a.png")),
+            "/a.png is not saved: there is no");
+    refuses(filters.Save(photo.get(), shop.Name("a.png"), FormatId::Png, nullptr), "there are no settings");
+    refuses(filters.Save(&none, shop.Name("a.png")), "/a.png is not saved: it has no pixels");
+    refuses(filters.Save(&tooWide, shop.Name("a.jpg")), "/a.jpg is not saved: .* 70000 x 1 pixels");
+    refuses(filters.Save(&inks, shop.Name("a.jpg"), -1, CompressionPreset::Off), "/a.jpg is not saved: inks");
+    refuses(filters.Save(photo.get(), shop.Name("file/a.png")), "A file is not written: .*/file/a.png");
+    refuses(filters.Save(filters.ImportFilterFromGuid(FormatId::Pcx), file, photo.get(), &settings),
+            "its format is only read");
+    EXPECT_TRUE(filters.Save(photo.get(), shop.Name("a.png")));
+    Host().log = nullptr;
+    EXPECT_EQ(log, "");
 }
 
 TEST_F(Export, PicturesInsideTrees) {

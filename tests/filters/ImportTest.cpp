@@ -1,9 +1,12 @@
 #include "platform/base/ByteWriter.h"
 #include "src/colour/ColourProfile.h"
 #include "src/resources/BitmapResource.h"
+#include "src/winmetafile/GDIMetafile.h"
 #include "tests/filters/Tools.h"
 #include "tests/support/Profiles.h"
 #include "tests/support/WideDocument.h"
+
+#include <TovixGDI/Metafiles.h>
 
 #include <regex>
 
@@ -428,6 +431,33 @@ TEST_F(Import, TheLogNamesPicturesThatAreNotWhole) {
                          ".*/label.jpg is not imported whole: part of it is damaged[|]"
                          ".*/space.tif is not imported whole: part of it is damaged[|]"
                          ".*/colours.tif is not imported: it is damaged, or of a kind that is not read[|]"));
+}
+
+TEST_F(Import, TheLogTellsOnceWhyAMetafileIsNone) {
+    shop.Put("a.tmf", std::vector<BYTE>(40, 'x'));
+    std::string log;
+    Host().log         = [&](std::string_view line) { log.append(line) += "|"; };
+    const auto refuses = [&](bool read, const std::string& cause) {
+        EXPECT_FALSE(read);
+        EXPECT_THAT(std::exchange(log, {}),
+                    testing::MatchesRegex("[^|]* is not imported: " + cause + "[^|]*[|]"));
+    };
+    for (const auto& [name, cause] :
+         {std::pair("a.tmf", "it is no"), {"none.tmf", "there is no such file"}}) {
+        refuses(ImportMetafile(shop.Name(name)) != nullptr, cause);
+        refuses(ImportMetafileAsBitmap(shop.Name(name)) != nullptr, cause);
+        refuses(CGDIMetafile::ImportFile(shop.Name(name)) != nullptr, cause);
+    }
+    refuses(ImportMetafile(std::span<const BYTE>()) != nullptr, "it is no");
+    refuses(filters.Load(shop.Name("a.tmf")) != nullptr, "its format is unknown");
+
+    // Questions are none of its business.
+    ImageInfo image;
+    EXPECT_FALSE(filters.GetInfo(shop.Name("a.tmf"), image) || TMFGetMetaData(shop.Name("a.tmf")));
+    CLtBitmap into;
+    EXPECT_TRUE(filters.Load(BytesOf(Saved(*photo, FormatId::Png)), into, GUID(), nullptr));
+    Host().log = nullptr;
+    EXPECT_EQ(log, "");
 }
 
 TEST_F(Import, GreysKeepTheirLevelsAndTellThem) {

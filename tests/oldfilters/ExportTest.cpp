@@ -134,6 +134,27 @@ TEST_F(OlderExport, ABitmapIsConvertedInPlace) {
     EXPECT_NEAR(std::ranges::count(WordsOf(handle.view), 0u), 15 * 37 * 1.5, 30);
 }
 
+TEST_F(OlderExport, TheKeyTakesNoColourThatAPictureNeeds) {
+    options.transparent = 1;
+    for (const int depth : {1, 4})
+        for (const COLORREF ink : {RGB(0, 0, 0), RGB(0, 0, 128), RGB(255, 255, 255)}) {
+            if (depth == 1 && ink == RGB(0, 0, 128))
+                continue;
+            SCOPED_TRACE(FormatA("%06X at %d bits", ink, depth));
+            const auto  logo = BitmapOf(Blank(Layout::Rgb32, 20, 10), 32);
+            const CRect plate(5, 2, 15, 8);
+            Kernel::ClearImage(*logo, 0xFF000000 | ink, &plate);
+            logo->SetTransparent(true);
+            options.bitDepth = depth;
+            LeadBitmapList frames(2, HandleOf(*logo));
+            ASSERT_TRUE(CFilterLeadTools::ConvertBitmapList(frames, options));
+            ASSERT_EQ(CFilterLeadTools::ConvertBitmap(*logo, options), 1);
+            EXPECT_EQ(Seen(*logo, 10, 5), 0xFF000000 | ink);
+            EXPECT_EQ(ColoursOf(frames[1].view)[5 * 20 + 10], 0xFF000000 | ink);
+            EXPECT_EQ(Channel(ColoursOf(frames[1].view)[0], 3), 0u);
+        }
+}
+
 TEST_F(OlderExport, HandlesAndTheirFiles) {
     LeadBitmap handle = HandleOf(*photo);
     ASSERT_TRUE(LTSaveImage(handle, shop.Name("new/a.bmp"), Lead::Bmp, 4, 0));

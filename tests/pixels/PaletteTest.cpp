@@ -62,6 +62,24 @@ TEST(Quantizer, KeepsFewColoursExactlyAndWritesEveryEntry) {
     }
 }
 
+TEST(Quantizer, EvenColoursKeepTheirsBesideSoftEdges) {
+    constexpr uint64_t red = 0x1400C8, cream = 0xDCF0FA;
+    for (const size_t ink : {400, 0}) // without any, the lines are thin
+        for (const unsigned count : {2, 16}) {
+            Words words(3000, cream);
+            words.insert(words.end(), ink, red);
+            for (int part = 0; part < 256; ++part)
+                words.push_back(TovixPixels::Pack<Colour32>((0xC8 * part + 0xFA * (255 - part)) / 255,
+                                                            0xF0 * (255 - part) / 255,
+                                                            (0x14 * part + 0xDC * (255 - part)) / 255, 0));
+            std::set<uint64_t> found;
+            for (const RGBQUAD& entry : Quantise(Picture(Layout::Rgb24, words), count))
+                found.insert(ToColour(entry));
+            EXPECT_TRUE(found.contains(cream)) << count;
+            EXPECT_TRUE(found.contains(red) || (count > 2 && !ink)) << count << " " << ink;
+        }
+}
+
 TEST(Quantizer, ErrsLessThanPillowsMedianCut) {
     const TempFolder folder;
     for (const View& picture :
