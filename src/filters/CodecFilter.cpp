@@ -152,6 +152,8 @@ void CodecFilter::PreviewFrames(const CString& path, Previews& previews, CSize b
         TCTraceError(FormatA("%s is not previewed whole: %s", ToUtf8(path), loss));
     for (const auto& frame : frames) {
         auto& bitmap = static_cast<CLtBitmap&>(*frame);
+        bitmap.SetProfile(CColourProfile::OpenProfile(wanted.GetICCProfileData(&image)));
+        NormalizeColours(&bitmap, image, &wanted);
         bitmap.ExifRotate(image.rotation);
         if (const CPtr<CBitmap> thumbnail = bitmap.GenerateThumbnail(box, false))
             previews.push_back(thumbnail);
