@@ -131,6 +131,7 @@ bool CodecFilter::Save(const CString& path, const CBitmap* bitmap, const tagExpo
 // Its description and its pixels, from one reading
 void CodecFilter::GetPreview(const CString& path, Previews& previews, const CSize& box,
                              tagImportInfo* wanted) {
+    const PictureRequest request(path);
     GetPreview(Bytes(Source(path)), previews, box, wanted);
 }
 

@@ -18,14 +18,21 @@ constexpr const char* damagedOrRare = "it is damaged, or of a kind that is not r
 } // namespace
 
 std::nullptr_t PictureRequest::Refuse(const CString& name, const std::string& cause) const {
-    if (depth == 1)
-        TCTraceError(FormatA("%s is not imported: %s", name.empty() ? "A picture" : ToUtf8(name),
-                             cancelled ? "it was cancelled" : cause));
+    if (!outer)
+        TCTraceError(FormatA("%s is not imported: %s", NameOf(name), cancelled ? "it was cancelled" : cause));
     return nullptr;
 }
 
 void PictureRequest::TellLoss(const CString& name, const std::string& loss) {
-    TCTraceError(FormatA("%s is not imported whole: %s", name.empty() ? "A picture" : ToUtf8(name), loss));
+    TCTraceError(FormatA("%s is not imported whole: %s", NameOf(name), loss));
+}
+
+std::string PictureRequest::NameOf(const CString& name) {
+    const PictureRequest* request = name.empty() ? innermost : nullptr;
+    while (request && request->subject.empty())
+        request = request->outer;
+    const CString& found = request ? request->subject : name;
+    return found.empty() ? "A picture" : ToUtf8(found);
 }
 
 std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {

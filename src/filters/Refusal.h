@@ -3,6 +3,7 @@
 #include "src/filters/Filter.h"
 
 #include <cstddef>
+#include <utility>
 
 namespace TovixGDI {
 
@@ -10,12 +11,14 @@ namespace TovixGDI {
 // like the load of an import, is told by that one alone: each names its own.
 class PictureRequest {
 public:
-    PictureRequest() {
-        if (depth++ == 0)
+    // A subject is what a picture without a name is called.
+    explicit PictureRequest(const CString& subject = {})
+        : subject(subject), outer(std::exchange(innermost, this)) {
+        if (!outer)
             cancelled = false;
     }
     PictureRequest(const PictureRequest&) = delete;
-    ~PictureRequest() { --depth; }
+    ~PictureRequest() { innermost = outer; }
 
     // Names may be empty.
     std::nullptr_t Refuse(const CString& name, const std::string& cause) const;
@@ -39,8 +42,13 @@ private:
     static std::string WhyUnreadable(const CString& path, const std::string& knownCause = {});
     static std::string WhyUnreadable(Filter::Bytes);
 
-    static inline thread_local int  depth     = 0;
-    static inline thread_local bool cancelled = false;
+    static std::string NameOf(const CString&);
+
+    const CString               subject;
+    const PictureRequest* const outer;
+
+    static inline thread_local const PictureRequest* innermost = nullptr;
+    static inline thread_local bool                  cancelled = false;
 };
 
 } // namespace TovixGDI
