@@ -1,11 +1,13 @@
 #include "src/filters/Refusal.h"
 
+#include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
 #include "platform/common/Memory.h"
-#include "platform/objects/File.h"
-#include "platform/objects/FileName.h"
+#include "platform/objects/FileHead.h"
 #include "platform/postscript/Interpreter.h"
+#include "src/winmetafile/EnhMetafile.h"
+#include "src/winmetafile/Metafile.h"
 
 namespace TovixGDI {
 
@@ -35,7 +37,19 @@ std::string PictureRequest::NameOf(const CString& name) {
     return found.empty() ? "A picture" : ToUtf8(found);
 }
 
-std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {
+std::string PictureRequest::WhyUnreadable(Filter::Bytes file, const std::string& knownCause) {
+    if (file.empty())
+        return "it is empty";
+    const bool isEnhanced = CEnhMetafile::IsEnhMetafile(file);
+    if (isEnhanced && CEnhMetafile().FromMemory(file))
+        return "it is an enhanced metafile, which an EnhMetafileResource reads";
+    if (!isEnhanced && CMetafile::IsMetafile(file) && CMetafile().FromMemory(file))
+        return "it is a Windows metafile, which a MetafileResource reads";
+    if (isEnhanced || CMetafile::IsMetafile(file))
+        return "it is a damaged Windows metafile";
+    if (!knownCause.empty())
+        return knownCause;
+
     const Codec* const codec = Codec::Recognise(file);
     if (const auto image = codec ? codec->Probe(file) : std::nullopt) {
         ImageInfo info;
@@ -43,32 +57,17 @@ std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {
         info.format                                   = codec->GetFormat().id;
         return WhyUndecodable(info);
     }
-    if (file.empty())
-        return "it is empty";
     const bool isPostScript = !TovixPostScript::FindProgram(file).empty();
     return codec ? damagedOrRare : isPostScript ? noPicture : "its format is unknown, or it is damaged";
 }
 
-std::string PictureRequest::WhyUnreadable(const CString& path, const std::string& knownCause) try {
-    const TCFileName name(path);
-    if (!name.Exists())
-        return "there is no such file";
-    if (!name.IsRegularFile())
-        return "it is no regular file";
-    const CString extension = name.GetExt();
-    if (CompareNoCase(extension, u"wmf") == 0)
-        return "it is a Windows metafile, which a MetafileResource reads";
-    if (CompareNoCase(extension, u"emf") == 0)
-        return "it is an enhanced metafile, which an EnhMetafileResource reads";
-
-    CFile             file;
-    std::vector<BYTE> head(4096);
-    if (!file.Open(path, CFile::modeRead))
-        return "it cannot be opened";
-    head.resize(file.Read(head.data(), head.size()));
-    return head.empty() || knownCause.empty() ? WhyUnreadable(Filter::Bytes(head)) : knownCause;
-} catch (const CFileException&) {
-    return "it cannot be read";
+std::string PictureRequest::WhyUnreadable(const CString& path, const std::string& knownCause) {
+    if (const std::string cause = ::WhyUnreadable(path); !cause.empty())
+        return cause;
+    const bool isMetafile = CMetafile::IsMetafile(path) || CEnhMetafile::IsEnhMetafile(path);
+    const auto whole = isMetafile ? Kernel::RefRawData::Load(path) : nullptr; // its head does not tell damage
+    return whole ? WhyUnreadable(whole->GetBytes(), knownCause)
+                 : WhyUnreadable(ReadFileHead(path, 4096), knownCause);
 }
 
 std::string PictureRequest::WhyUndecodable(const ImageInfo& image) {

@@ -29,6 +29,9 @@ public:
     std::nullptr_t RefuseContent(const CString& path, const std::string& cause) const {
         return Refuse(path, WhyUnreadable(path, cause));
     }
+    std::nullptr_t RefuseContent(Filter::Bytes file, const std::string& cause) const {
+        return Refuse({}, WhyUnreadable(file, cause));
+    }
 
     static void Cancel() { cancelled = true; } // the user did, while a filter asked him
 
@@ -40,7 +43,7 @@ public:
 
 private:
     static std::string WhyUnreadable(const CString& path, const std::string& knownCause = {});
-    static std::string WhyUnreadable(Filter::Bytes);
+    static std::string WhyUnreadable(Filter::Bytes, const std::string& knownCause = {});
 
     static std::string NameOf(const CString&);
 
