@@ -2,6 +2,9 @@
 
 #include "platform/base/Freeing.h"
 #include "platform/base/LargePages.h"
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
+#include "platform/objects/FileHead.h"
 
 #include <zip.h>
 
@@ -111,6 +114,14 @@ bool CanSeek(const CFile& file) try {
 // Forks first, then their blocks of bytes, then the rest
 int GetRank(const std::string& name) {
     return TCCompressionArchive::IsForkName(name) ? 0 : name.starts_with("data/") ? 1 : 2;
+}
+
+bool TellUnopened(const CString& name, const std::string& cause, bool isArchive) {
+    TCTraceError(FormatA("%s is not opened: %s", name.empty() ? "A document" : ToUtf8(name),
+                         !cause.empty() ? cause
+                         : isArchive    ? "it is damaged or cut short"
+                                        : "it is no archive"));
+    return false;
 }
 
 bool IsCompressedAlready(const std::string& name) {
@@ -277,7 +288,16 @@ bool TCCompressionArchive::NewArchive(CFile* target) {
     return true;
 }
 
-bool TCCompressionArchive::OpenArchive(const CString& path) try {
+bool TCCompressionArchive::OpenArchive(const CString& path) {
+    return OpenIfArchive(path) || TellUnopened(path, WhyUnreadable(path), IsArchiveFile(path));
+}
+
+bool TCCompressionArchive::OpenArchive(CFile* file) {
+    const bool isArchive = IsArchiveFile(file);
+    return OpenIfArchive(file) || TellUnopened(file ? file->GetFilePath() : CString(), {}, isArchive);
+}
+
+bool TCCompressionArchive::OpenIfArchive(const CString& path) try {
     auto file = std::make_unique<CFile>(path, CFile::modeRead);
     auto read = IsArchiveFile(file.get()) ? Members::Open(std::move(file)) : nullptr;
     return read && (members = std::move(read));
@@ -285,7 +305,7 @@ bool TCCompressionArchive::OpenArchive(const CString& path) try {
     return false;
 }
 
-bool TCCompressionArchive::OpenArchive(CFile* file) try {
+bool TCCompressionArchive::OpenIfArchive(CFile* file) try {
     if (!IsArchiveFile(file))
         return false;
     auto              copy = std::make_unique<CMemFile>();

@@ -1,6 +1,7 @@
 #include "platform/objects/FileHead.h"
 
 #include "platform/objects/File.h"
+#include "platform/objects/FileName.h"
 
 std::vector<BYTE> ReadFileHead(const CString& path, size_t most) try {
     CFile             file;
@@ -9,4 +10,19 @@ std::vector<BYTE> ReadFileHead(const CString& path, size_t most) try {
     return head;
 } catch (const CFileException&) {
     return {};
+}
+
+std::string WhyUnreadable(const CString& path) try {
+    const TCFileName name(path);
+    if (!name.Exists())
+        return "there is no such file";
+    if (!name.IsRegularFile())
+        return "it is no regular file";
+    CFile file;
+    BYTE  first;
+    return !file.Open(path, CFile::modeRead) ? "it cannot be opened"
+           : file.Read(&first, 1)            ? ""
+                                             : "it is empty";
+} catch (const CFileException&) {
+    return "it cannot be read";
 }

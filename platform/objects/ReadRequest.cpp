@@ -1,27 +1,23 @@
 #include "platform/objects/ReadRequest.h"
 
 #include "platform/base/Verify.h"
-#include "platform/objects/File.h"
-#include "platform/objects/FileName.h"
+#include "platform/objects/FileHead.h"
 
 std::nullptr_t ReadRequest::Refuse(const CString& name, const std::string& cause) const {
-    if (depth == 1)
-        TCTraceError(FormatA("%s is not imported: %s", name.empty() ? "A picture" : ToUtf8(name),
-                             cancelled ? "it was cancelled" : cause));
+    if (!outer)
+        TCTraceError(FormatA("%s is not imported: %s", NameOf(name), cancelled ? "it was cancelled" : cause));
     return nullptr;
 }
 
 std::nullptr_t ReadRequest::RefuseFile(const CString& path, const std::string& cause) const {
-    const std::string unopened = WhyUnopened(path);
-    return Refuse(path, unopened.empty() ? cause : unopened);
+    const std::string unreadable = WhyUnreadable(path);
+    return Refuse(path, unreadable.empty() ? cause : unreadable);
 }
 
-std::string ReadRequest::WhyUnopened(const CString& path) {
-    const TCFileName name(path);
-    if (!name.Exists())
-        return "there is no such file";
-    if (!name.IsRegularFile())
-        return "it is no regular file";
-    CFile file;
-    return file.Open(path, CFile::modeRead) ? "" : "it cannot be opened";
+std::string ReadRequest::NameOf(const CString& name) {
+    const ReadRequest* request = name.empty() ? innermost : nullptr;
+    while (request && request->subject.empty())
+        request = request->outer;
+    const CString& found = request ? request->subject : name;
+    return found.empty() ? "A picture" : ToUtf8(found);
 }

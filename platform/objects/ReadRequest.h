@@ -4,18 +4,21 @@
 
 #include <cstddef>
 #include <string>
+#include <utility>
 
 // Hosts get null for every cause, so the log tells which it was. What fails on behalf of another request,
 // like the load of an import, is told by that one alone: each names its own. A probe is a request that does
 // not refuse.
 class ReadRequest {
 public:
-    ReadRequest() {
-        if (depth++ == 0)
+    // A subject is what a picture without a name is called.
+    explicit ReadRequest(const CString& subject = {})
+        : subject(subject), outer(std::exchange(innermost, this)) {
+        if (!outer)
             cancelled = false;
     }
     ReadRequest(const ReadRequest&) = delete;
-    ~ReadRequest() { --depth; }
+    ~ReadRequest() { innermost = outer; }
 
     std::nullptr_t Refuse(const CString& name, const std::string& cause) const; // the name may be empty
 
@@ -25,9 +28,12 @@ public:
     static void Cancel() { cancelled = true; } // the user did, while a filter asked him
 
 protected:
-    static std::string WhyUnopened(const CString& path); // empty: it is there to be read
+    static std::string NameOf(const CString&);
 
 private:
-    static inline thread_local int  depth     = 0;
-    static inline thread_local bool cancelled = false;
+    const CString            subject;
+    const ReadRequest* const outer;
+
+    static inline thread_local const ReadRequest* innermost = nullptr;
+    static inline thread_local bool               cancelled = false;
 };

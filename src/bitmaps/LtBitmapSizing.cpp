@@ -141,6 +141,7 @@ CPtr<CLtBitmap> CLtBitmap::GenerateThumbnail(CSize box, bool keepAlpha) const {
     if (!keepAlpha)
         Kernel::BlendMatteWithAlpha(to, White);
     result->SetTransparent(keepAlpha && (from.HasTransparency() || place.Size() != box));
+    result->SetProfile(GetProfile());
     return result;
 }
 

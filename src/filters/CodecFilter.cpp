@@ -139,6 +139,7 @@ bool CodecFilter::Save(const CString& path, const CBitmap* bitmap, const tagExpo
 // Its description and its pixels, from one reading
 void CodecFilter::GetPreview(const CString& path, Previews& previews, const CSize& box,
                              tagImportInfo* wanted) {
+    const PictureRequest request(path);
     GetPreview(Bytes(Source(path)), previews, box, wanted);
 }
 
@@ -160,6 +161,8 @@ void CodecFilter::PreviewFrames(const CString& path, Previews& previews, CSize b
         TCTraceError(FormatA("%s is not previewed whole: %s", ToUtf8(path), loss));
     for (const auto& frame : frames) {
         auto& bitmap = static_cast<CLtBitmap&>(*frame);
+        bitmap.SetProfile(CColourProfile::OpenProfile(wanted.GetICCProfileData(&image)));
+        NormalizeColours(&bitmap, image, &wanted);
         bitmap.ExifRotate(image.rotation);
         if (const CPtr<CBitmap> thumbnail = bitmap.GenerateThumbnail(box, false))
             previews.push_back(thumbnail);

@@ -1,12 +1,14 @@
 #include "src/filters/Refusal.h"
 
+#include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
 #include "platform/common/Memory.h"
-#include "platform/objects/File.h"
-#include "platform/objects/FileName.h"
+#include "platform/objects/FileHead.h"
 #include "platform/postscript/Interpreter.h"
 #include "src/filters/FormatIds.h"
+#include "src/winmetafile/EnhMetafile.h"
+#include "src/winmetafile/Metafile.h"
 
 namespace TovixGDI {
 
@@ -19,10 +21,22 @@ constexpr const char* damagedOrRare = "it is damaged, or of a kind that is not r
 } // namespace
 
 void PictureRequest::TellLoss(const CString& name, const std::string& loss) {
-    TCTraceError(FormatA("%s is not imported whole: %s", name.empty() ? "A picture" : ToUtf8(name), loss));
+    TCTraceError(FormatA("%s is not imported whole: %s", NameOf(name), loss));
 }
 
-std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {
+std::string PictureRequest::WhyUnreadable(Filter::Bytes file, const std::string& knownCause) {
+    if (file.empty())
+        return "it is empty";
+    const bool isEnhanced = CEnhMetafile::IsEnhMetafile(file);
+    if (isEnhanced && CEnhMetafile().FromMemory(file))
+        return "it is an enhanced metafile, which an EnhMetafileResource reads";
+    if (!isEnhanced && CMetafile::IsMetafile(file) && CMetafile().FromMemory(file))
+        return "it is a Windows metafile, which a MetafileResource reads";
+    if (isEnhanced || CMetafile::IsMetafile(file))
+        return "it is a damaged Windows metafile";
+    if (!knownCause.empty())
+        return knownCause;
+
     const Codec* const codec = Codec::Recognise(file);
     if (const auto image = codec ? codec->Probe(file) : std::nullopt) {
         ImageInfo info;
@@ -30,28 +44,17 @@ std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {
         info.format                                   = codec->GetFormat().id;
         return WhyUndecodable(info);
     }
-    if (file.empty())
-        return "it is empty";
     const bool isPostScript = !TovixPostScript::FindProgram(file).empty();
     return codec ? damagedOrRare : isPostScript ? noPicture : "its format is unknown, or it is damaged";
 }
 
-std::string PictureRequest::WhyUnreadable(const CString& path, const std::string& knownCause) try {
-    if (std::string cause = WhyUnopened(path); !cause.empty())
+std::string PictureRequest::WhyUnreadable(const CString& path, const std::string& knownCause) {
+    if (const std::string cause = ::WhyUnreadable(path); !cause.empty())
         return cause;
-    const CString extension = TCFileName(path).GetExt();
-    if (CompareNoCase(extension, u"wmf") == 0)
-        return "it is a Windows metafile, which a MetafileResource reads";
-    if (CompareNoCase(extension, u"emf") == 0)
-        return "it is an enhanced metafile, which an EnhMetafileResource reads";
-
-    CFile             file;
-    std::vector<BYTE> head(4096);
-    file.Open(path, CFile::modeRead);
-    head.resize(file.Read(head.data(), head.size()));
-    return head.empty() || knownCause.empty() ? WhyUnreadable(Filter::Bytes(head)) : knownCause;
-} catch (const CFileException&) {
-    return "it cannot be read";
+    const bool isMetafile = CMetafile::IsMetafile(path) || CEnhMetafile::IsEnhMetafile(path);
+    const auto whole = isMetafile ? Kernel::RefRawData::Load(path) : nullptr; // its head does not tell damage
+    return whole ? WhyUnreadable(whole->GetBytes(), knownCause)
+                 : WhyUnreadable(ReadFileHead(path, 4096), knownCause);
 }
 
 std::string PictureRequest::WhyUndecodable(const ImageInfo& image) {

@@ -7,13 +7,18 @@ namespace TovixGDI {
 
 class PictureRequest : public ReadRequest {
 public:
+    using ReadRequest::ReadRequest;
     using ReadRequest::Refuse;
+
     std::nullptr_t Refuse(const CString& path) const { return Refuse(path, WhyUnreadable(path)); }
     std::nullptr_t Refuse(Filter::Bytes file) const { return Refuse({}, WhyUnreadable(file)); }
 
     // By a reader of one format alone, who knows the cause unless the file cannot be read at all
     std::nullptr_t RefuseContent(const CString& path, const std::string& cause) const {
         return Refuse(path, WhyUnreadable(path, cause));
+    }
+    std::nullptr_t RefuseContent(Filter::Bytes file, const std::string& cause) const {
+        return Refuse({}, WhyUnreadable(file, cause));
     }
 
     static constexpr const char* overLimit = "it has more pixels than the host allows";
@@ -24,7 +29,7 @@ public:
 
 private:
     static std::string WhyUnreadable(const CString& path, const std::string& knownCause = {});
-    static std::string WhyUnreadable(Filter::Bytes);
+    static std::string WhyUnreadable(Filter::Bytes, const std::string& knownCause = {});
 };
 
 // The same for saving. The outermost request names the picture, and the first cause is told. A file that

@@ -47,7 +47,7 @@ bool AddThumbnail(const TMetaFile& document, TCCompressionArchive& archive) {
 
 std::unique_ptr<TMetaFile> Read(CFile* file) try {
     TCCompressionArchive archive;
-    if (!file || !archive.OpenArchive(file))
+    if (!file || !archive.OpenIfArchive(file))
         return nullptr;
     const auto session = Kernel::MakePtr<CTmfClassPropertySession>();
     session->SetMarshall(&archive);
@@ -215,8 +215,8 @@ std::unique_ptr<TMetaFile> ImportMetafile(const CString& path) {
 std::unique_ptr<TMetaFile> ImportMetafileHead(const CString& path) {
     constexpr size_t     most = 64 << 10;
     TCCompressionArchive archive;
-    const auto           head = archive.OpenArchive(path) ? archive.ExtractHead(documentFork, most) : nullptr;
-    const auto           session = TCClassPropertySession::Create();
+    const auto head    = archive.OpenIfArchive(path) ? archive.ExtractHead(documentFork, most) : nullptr;
+    const auto session = TCClassPropertySession::Create();
     if (!head ||
         !session->ReadRoot(documentFork, {reinterpret_cast<const char*>(head->GetData()), head->GetSize()}))
         return nullptr;
@@ -245,7 +245,7 @@ bool TMFSetMetaData(const CString& path, const ImageMetaData::XmpMetaData* metad
     TCCompressionArchive             archive;
     const auto                       session = TCClassPropertySession::Create();
     session->SetMarshall(&archive);
-    return ImportMetafileHead(path) && archive.OpenArchive(path) &&
+    return ImportMetafileHead(path) && archive.OpenIfArchive(path) &&
            (metadata ? *metadata : none).GetProperties(session->GetFork(metadataFork, true)) &&
            session->XMLSaveAllUsedForksToArchive() > 0 && archive.SaveArchive(path);
 }
@@ -272,7 +272,7 @@ Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(std::span<const BYTE>      bytes,
 Kernel::CPtr<CBitmap> GetThumbnailFromMetafile(const CString& path) {
     constexpr size_t     most = 16 << 20; // no thumbnail is that large
     TCCompressionArchive archive;
-    const auto file = archive.OpenArchive(path) ? archive.ExtractHead(thumbnailName, most) : nullptr;
+    const auto file = archive.OpenIfArchive(path) ? archive.ExtractHead(thumbnailName, most) : nullptr;
     return file ? IPictureCodecs::Current().Load(file->GetBytes(), ContainerFormat::Png) : nullptr;
 }
 

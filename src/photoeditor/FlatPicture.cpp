@@ -22,12 +22,12 @@ Filter::RawData ExtractMember(Filter::Bytes document, const char* member, size_t
         return nullptr;
     CMemFile             file(document.data(), document.size());
     TCCompressionArchive archive;
-    return archive.OpenArchive(&file) ? Extract(archive, member, most) : nullptr;
+    return archive.OpenIfArchive(&file) ? Extract(archive, member, most) : nullptr;
 }
 
 Filter::RawData ExtractMember(const CString& path, const char* member, size_t most) {
     TCCompressionArchive archive;
-    return archive.OpenArchive(path) ? Extract(archive, member, most) : nullptr;
+    return archive.OpenIfArchive(path) ? Extract(archive, member, most) : nullptr;
 }
 
 // A schema, and a bitmap as archives hold it

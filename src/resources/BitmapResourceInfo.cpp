@@ -1,3 +1,4 @@
+#include "src/filters/Refusal.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
 #include "src/resources/Texts.h"
@@ -187,6 +188,7 @@ CPtr<CLtBitmap> BitmapResource::GetPreview(const CSize& size, bool allowTranspar
     const GUID      own    = format;
     lock.unlock();
 
+    const PictureRequest request(name);
     wishes.SetAllowTransparentPreview(allowTransparent);
     if (const RawData file = original.GetBlock(); file || embedded)
         return file ? MakePreview(file->GetBytes(), size, wishes, own) : nullptr;

@@ -39,7 +39,7 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
     if (!filters || (path && !TCFileName(*path).IsRegularFile()))
         return nullptr;
     MakeRoom(source, info.GetHalvings());
-    const PictureRequest request; // whoever draws it tells what is missing
+    const PictureRequest request(fileName); // whoever draws it tells what is missing
 
     Bitmap picture = std::visit(
         [&](const auto& file) { return filters->Load(importFilter, file, &info, filterSettings.get()); },

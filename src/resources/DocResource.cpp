@@ -4,6 +4,7 @@
 #include "platform/base/Verify.h"
 #include "platform/common/Compress.h"
 #include "platform/objects/File.h"
+#include "src/filters/Refusal.h"
 #include "src/resources/Formats.h"
 #include "src/resources/Texts.h"
 
@@ -160,13 +161,19 @@ void DocResource::TakeFile(const TCFileName& file, bool embed) {
 }
 
 bool DocResource::Create(Bytes file, tagImportInfo* info) {
-    const RawData kept = original.GetBlock(); // the file may be these very bytes
+    const PictureRequest request;
+    const RawData        kept = original.GetBlock(); // the file may be these very bytes
     StartAnew(true);
-    return LoadResourceFromBuffer(file, info);
+    return LoadResourceFromBuffer(file, info) || request.RefuseContent(file, WhyOtherKind());
 }
 
 bool DocResource::Create(const TCFileName& file, bool embed, tagImportInfo* info) {
-    return embed ? EmbedFile(file, info) : LinkFile(file);
+    const PictureRequest request;
+    return (embed ? EmbedFile(file, info) : LinkFile(file)) || request.RefuseContent(file, WhyOtherKind());
+}
+
+std::string DocResource::WhyOtherKind() const {
+    return FilterManager::GetInstance() ? "" : "no FilterManager is set";
 }
 
 bool DocResource::EmbedFile(const TCFileName& file, tagImportInfo* info) {

@@ -191,6 +191,9 @@ protected:
     virtual bool LoadResourceFromBuffer(Bytes, tagImportInfo*);
     virtual bool LoadEmbedded(tagImportInfo*); // from the stored bytes, which stay when it fails
 
+    // For the log: why a file that is there is not read. Empty: its content tells.
+    virtual std::string WhyOtherKind() const;
+
     virtual RawData GetStreamedCopy() const { return nullptr; } // a quarter as wide and high; null: none
 
     // The common part of an archive, for a kind that chooses the bytes and adds a remark of 7 bits. Readers

@@ -47,6 +47,8 @@ protected:
     bool LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
     bool LoadEmbedded(tagImportInfo*) override;
 
+    std::string WhyOtherKind() const override { return "it is no Windows metafile"; }
+
     virtual std::unique_ptr<CGDIMetafile> CreatePicture() const;
 
 private:

@@ -27,7 +27,7 @@ class BrushFile {
 public:
     explicit BrushFile(const TCFileName& name, bool withTextures = true) {
         session->skipTextures = !withTextures;
-        if (!archive.OpenArchive(name))
+        if (!archive.OpenIfArchive(name))
             return;
         if (const IClassProperty* root = GetFromXMLInArchive(*session, rootKey, archive))
             node = root->GetChild(brushKey);

@@ -14,7 +14,10 @@ static_assert(sizeof(ENHMETAHEADER) == 108);
 TOVIX_CLASS_IMPL(CEnhMetafile, CGDIMetafile::GetThisClass(), 1)
 
 bool CEnhMetafile::IsEnhMetafile(const CString& path) {
-    const std::vector<BYTE> head = ReadHead(path, sizeof(ENHMETAHEADER));
+    return IsEnhMetafile(ReadHead(path, sizeof(ENHMETAHEADER)));
+}
+
+bool CEnhMetafile::IsEnhMetafile(std::span<const BYTE> head) {
     return ByteReader(head).U32() == TovixDC::emf::Header &&
            ByteReader(head).Part(offsetof(ENHMETAHEADER, dSignature), 4).U32() == TovixDC::emf::signature;
 }

@@ -20,6 +20,7 @@ class CEnhMetafile : public MetafilePicture<HENHMETAFILE> {
     TOVIX_CLASS(CEnhMetafile)
 public:
     static bool IsEnhMetafile(const CString& path);
+    static bool IsEnhMetafile(std::span<const BYTE> head);
 
     std::unique_ptr<CGDIMetafile> Clone() const override;
 

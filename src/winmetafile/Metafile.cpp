@@ -98,6 +98,10 @@ bool CMetafile::IsMetafile(const CString& path, bool* placeable) {
     const std::vector<BYTE> head = ReadHead(path, placeableSize);
     if (placeable)
         *placeable = IsPlaceable(head);
+    return IsMetafile(head);
+}
+
+bool CMetafile::IsMetafile(std::span<const BYTE> head) {
     return IsPlaceable(head) || ValidateMetaHeader(HeaderOf(head));
 }
 

@@ -27,6 +27,7 @@ public:
     explicit CMetafile(bool = true) {}
 
     static bool IsMetafile(const CString& path, bool* placeable = nullptr);
+    static bool IsMetafile(std::span<const BYTE> head);
     static bool ValidateMetaHeader(const METAHEADER&);
 
     std::unique_ptr<CGDIMetafile> Clone() const override;

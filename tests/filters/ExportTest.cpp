@@ -323,6 +323,18 @@ TEST_F(Export, SixteenBitsAChannelStay) {
         ASSERT_TRUE(filters.Save(deep.get(), shop.Name(name)));
         EXPECT_EQ(shop.Run("identify -format %z " + name), "16");
     }
+
+    const bool before = FilterManager::SetAllow16bps(true);
+    shop.Run("convert -depth 16 -size 40x30 gradient:black-white grey.png");
+    const auto grey = filters.Load(shop.Name("grey.png"));
+    FilterManager::SetAllow16bps(before);
+    for (const std::string name : {"again.tif", "again.png"}) {
+        ASSERT_TRUE(filters.Save(grey.get(), shop.Name(name)));
+        EXPECT_EQ(shop.Run("identify -format '%z %[channels] ' " + name + "; compare -metric AE grey.png " +
+                           name + " null: 2>&1"),
+                  "16 gray 0")
+            << name;
+    }
 }
 
 TEST_F(Export, WhiteIsWhiteAtSixteenBitsToo) {

@@ -229,6 +229,23 @@ TEST_F(Import, Previews) {
     }
 }
 
+TEST_F(Import, PreviewsHaveTheColoursOfTheLoadedPictureAndNameTheirProfile) {
+    shop.Run("convert photo.png -profile " + screenProfile + " wide.png; convert photo.png a.gif");
+    WorkingSpace colours(wideProfile);
+    for (const char* const name : {"wide.png", "a.gif"})
+        for (const bool managed : {false, true}) {
+            tagImportInfo wanted;
+            wanted.SetColourManager(managed ? &colours : nullptr);
+            const auto       whole = Load(name, wanted);
+            Filter::Previews previews;
+            for (const CSize box : {photo->Size(), CSize(30, 30)})
+                filters.GetPreview(shop.Name(name), previews, box, &wanted);
+            EXPECT_EQ(Levels(*previews.at(0)), Levels(*whole)) << name << managed;
+            for (const auto& preview : previews)
+                EXPECT_TRUE(TovixICM::HaveSameBytes(preview->GetProfile(), whole->GetProfile()));
+        }
+}
+
 TEST_F(Import, TheSizeLimitIsReported) {
     struct Reporting : Filters {
         void ReportImageSizeLimit(const CString&) override { ++reports; }

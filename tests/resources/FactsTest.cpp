@@ -3,6 +3,8 @@
 #include "platform/metadata/Records.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/ColourProfile.h"
+#include "src/metafile/MetafileFiles.h"
+#include "src/winmetafile/Metafile.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Profiles.h"
 #include "tests/support/Studio.h"
@@ -118,7 +120,8 @@ TEST_F(Facts, ImportsKeepToTheLimitAndAskOncePerSession) {
 TEST_F(Facts, TheLogTellsWhyAnImportFails) {
     PutPhoto("a.png");
     Run("head -c 20 a.png > cut.png; head -c 3000 a.png | sed 's/IDAT/IDAx/' > bad.png; echo text > text.png;"
-        "touch empty.png; mkdir folder.png; touch sign.wmf");
+        "touch empty.png; mkdir folder.png; cp text.png letter.wmf; printf '\\1\\0\\11\\0\\0\\3 cut short, "
+        "long ago' > cut.wmf");
     std::string   log;
     const Setting listener(::Host().log, [&](std::string_view text) { log += text; });
     for (const auto& [name, cause] : {std::pair("missing.png", "no such file"),
@@ -127,7 +130,8 @@ TEST_F(Facts, TheLogTellsWhyAnImportFails) {
                                       {"text.png", "unknown"},
                                       {"cut.png", "is damaged"},
                                       {"bad.png", "is damaged"},
-                                      {"sign.wmf", "MetafileResource"}}) {
+                                      {"letter.wmf", "unknown"},
+                                      {"cut.wmf", "damaged Windows metafile"}}) {
         log.clear();
         EXPECT_FALSE(Import(name, true)) << name;
         EXPECT_THAT(log, testing::AllOf(testing::HasSubstr(name), testing::HasSubstr(cause)));
@@ -140,6 +144,52 @@ TEST_F(Facts, TheLogTellsWhyAnImportFails) {
     EXPECT_EQ(log, "");
     EXPECT_FALSE(filters.Load(Get("text.png"), nullptr));
     EXPECT_THAT(log, testing::HasSubstr("unknown"));
+}
+
+template <class Kind>
+bool Creates(const CString& path) {
+    return MakePtr<Kind>()->Create(TCFileName(path), true, nullptr);
+}
+
+TEST_F(Facts, TheLogTellsWhyAResourceOrADocumentIsNotRead) {
+    PutPhoto("photo.png");
+    Save({Import("photo.png", true)});
+    CMetafile sign;
+    sign.CloseDC(sign.CreateDCW(CRect(0, 0, 100, 100), 100, {}, {}, false));
+    sign.ToDisk(Name("sign.wmf"), 0);
+    Run("echo text > letter; (head -c 18 sign.wmf; cat letter) > cut.wmf; head -c 2000 photo.png > cut.png; "
+        "head -c -50 doc.zip > cut.zip");
+
+    bool (*const picture)(const CString&)  = Creates<BitmapResource>;
+    bool (*const metafile)(const CString&) = Creates<MetafileResource>;
+    bool (*const enhanced)(const CString&) = Creates<EnhMetafileResource>;
+    bool (*const document)(const CString&) = [](const CString& path) {
+        return TCCompressionArchive().OpenArchive(path);
+    };
+    std::vector<std::string> log;
+    const Setting            listener(::Host().log, [&](std::string_view text) { log.emplace_back(text); });
+    for (const auto& [read, name, cause] : {std::tuple(picture, "missing", "no such file"),
+                                            {picture, "letter", "format is unknown"},
+                                            {picture, "cut.png", "is damaged"},
+                                            {picture, "sign.wmf", "which a MetafileResource reads"},
+                                            {metafile, "missing", "no such file"},
+                                            {metafile, "letter", "no Windows metafile"},
+                                            {metafile, "photo.png", "no Windows metafile"},
+                                            {metafile, "cut.wmf", "is a damaged"},
+                                            {enhanced, "letter", "no Windows metafile"},
+                                            {enhanced, "sign.wmf", "which a MetafileResource reads"},
+                                            {document, "missing", "no such file"},
+                                            {document, "letter", "no archive"},
+                                            {document, "cut.zip", "damaged or cut short"}}) {
+        log.clear();
+        EXPECT_FALSE(read(Name(name))) << name;
+        EXPECT_THAT(
+            log, testing::ElementsAre(testing::AllOf(testing::HasSubstr(name), testing::HasSubstr(cause))));
+    }
+    log.clear();
+    EXPECT_TRUE(picture(Name("photo.png")) && metafile(Name("sign.wmf")) && document(Name("doc.zip")));
+    EXPECT_FALSE(ImportMetafileHead(Name("letter"))) << "a look";
+    EXPECT_THAT(log, testing::IsEmpty());
 }
 
 TEST_F(Facts, ADisplayCopyFollowsThePictureAndLeavesItAlone) {

@@ -336,6 +336,23 @@ TEST_F(Life, ADamagedPictureIsNamedAndStaysInTheDocument) {
     EXPECT_EQ(BytesOf(*FromXml(xml)), (std::vector<BYTE>{'A', 'B', 'C', 1, 'E', 'F'}));
 }
 
+TEST_F(Life, TheLogNamesAPictureOfADocumentThatIsNotWhole) {
+    Run("convert -seed 1 -size 300x200 plasma:red-blue -quality 90 holiday.jpg");
+    auto file = Get("holiday.jpg");
+    for (size_t i = 0, middle = file.size() / 2; i < 40; ++i)
+        file[middle + i] = BYTE(i * 37 % 251);
+    Put("holiday.jpg", file);
+    std::string   log;
+    const Setting logging(Host().log, [&](std::string_view line) { log = line; });
+    const auto    opened = Reopened(Import("holiday.jpg", true));
+    log.clear();
+    EXPECT_TRUE(opened->GetBitmap(true));
+    EXPECT_THAT(log, testing::EndsWith("holiday.jpg is not imported whole: part of it is damaged"));
+    log.clear();
+    EXPECT_TRUE(opened->GetPreview(CSize(50, 50), true));
+    EXPECT_THAT(log, testing::HasSubstr("holiday.jpg"));
+}
+
 TEST_F(Life, ALostTicketAsksTheUser) {
     struct Lost : Kernel::ITicket {
         CPtr<Kernel::RefRawData> GetData() const override { return nullptr; }
