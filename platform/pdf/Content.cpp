@@ -251,6 +251,8 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
     const T2DLtGeneral matrix = T2DLtScale(emX, -emY) + map;
     if (run.glyphs.empty() || matrix.GetDeterminant() == 0)
         return;
+    if (state.wanted != Effects{} || state.written != Effects{}) // a text object knocks itself out
+        EndText();
     ApplyEffects();
     isBlank = false;
     if (!std::exchange(inText, true)) {

@@ -9,6 +9,7 @@
 #include "src/fills/gradients/FillConical.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/lines/LineStyleSolid.h"
 #include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/TreeBitmaps.h"
@@ -324,6 +325,41 @@ TEST_F(PdfPlates, BlackOverprintsWhereItFadesIsClippedSoftlyOrLiesInAGroup) {
                     EXPECT_NEAR(InkAt(*plate, std::array{50, 110, 150, 250, 350}[i], y), amounts[i], 2)
                         << name << " " << i << " " << where;
         }
+}
+
+// What is in one text object of a file knocks itself out.
+TEST_F(PdfPlates, TextLiesOnTheTranslucentOutlinesOfTextsBeforeIt) {
+    CCMYKColour coral(MakeKymc(0, 160, 120, 0), u"Coral");
+    coral.SetIsSpotColour(true);
+    const CCMYKColour cyan(MakeKymc(128, 0, 0, 0)), black(MakeKymc(0, 0, 0, 255));
+    const CFillSolid  ink(black);
+    const auto        shadow = MakePtr<CGDIPen>(&ink, MakePtr<CTransparencyFlat>(BYTE(128)).get(),
+                                         MakePtr<CLineStyleSolid>(20'000).get());
+    MixedPage         page;
+    const auto        write = [&](const CRect& box) -> MixedPage::Item& {
+        auto& item = page.AddBox(box, 0);
+        item.text  = u"\u2588";
+        item.brush = nullptr;
+        return item;
+    };
+    page.AddBox({0, 0, 400, 200}, 0).brush = MakePtr<CGDIBrush>(&cyan);
+    write({50, 50, 150, 150}).pen          = shadow;
+    write({50, 50, 150, 150}).pen          = shadow;
+    write({60, 60, 140, 140}).brush        = MakePtr<CGDIBrush>(&coral);
+    write({300, 100, 320, 120}).brush      = MakePtr<CGDIBrush>(&black);
+    settings.embedFonts                    = true;
+    for (const auto version : {PDFSettings::Pdf14, PDFSettings::Pdf17})
+        for (const bool overprints : {false, true})
+            for (const bool recorded : {false, true}) {
+                const std::string where = FormatA("%d %d %d", version, overprints, recorded);
+                settings.pdfVersion     = version;
+                settings.overprintBlack = overprints;
+                recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+                Separate();
+                EXPECT_EQ(InkAt(*GetPlate("Coral"), 80, 100), 255) << where;
+                EXPECT_EQ(InkAt(*GetPlate("Cyan"), 80, 100), 0) << where;
+                EXPECT_NEAR(InkAt(*GetPlate("Black"), 46, 100), 192, 2) << where; // both
+            }
 }
 
 TEST_F(PdfPlates, AllHoldWhatIsRegisteredWhereItBecomesAPicture) {
