@@ -118,6 +118,9 @@ void Content::SetLine(const Line& line) {
 }
 
 void Content::ApplyEffects() {
+    // Readers blend what overprinting leaves alone with itself.
+    if (state.wanted.blendMode != "Normal")
+        state.wanted.overprint = false;
     if (state.wanted == state.written)
         return;
     Use(States, document.parts->GetState(state.wanted)) << "gs\n";

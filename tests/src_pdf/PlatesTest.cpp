@@ -1,6 +1,7 @@
 #include "platform/common/Memory.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
@@ -360,6 +361,53 @@ TEST_F(PdfPlates, TextLiesOnTheTranslucentOutlinesOfTextsBeforeIt) {
                 EXPECT_EQ(InkAt(*GetPlate("Cyan"), 80, 100), 0) << where;
                 EXPECT_NEAR(InkAt(*GetPlate("Black"), 46, 100), 192, 2) << where; // both
             }
+}
+
+// Gold lies beneath the upper row and cyan beneath the lower one.
+TEST_F(PdfPlates, BlackThatMultipliesLeavesOtherInksWhole) {
+    CCMYKColour gold(MakeKymc(0, 0, 200, 0), u"Gold"), pale = gold;
+    gold.SetIsSpotColour(true);
+    pale.SetIsSpotColour(true);
+    pale.SetTint(50);
+    const CCMYKColour cyan(MakeKymc(128, 0, 0, 0)), black(MakeKymc(0, 0, 0, 255));
+    const auto        ink = MakePtr<CFillSolid>(black);
+    ink->SetBlendMode(Fill::Multiply);
+    const auto  brush = MakePtr<CGDIBrush>(ink.get(), nullptr);
+    CCMYKColour night(MakeKymc(0, 0, 0, 255), u"Night");
+    night.SetIsSpotColour(true);
+    const auto spotInk = MakePtr<CFillSolid>(night);
+    spotInk->SetBlendMode(Fill::Multiply);
+    const auto picture = MakePtr<CMonoBitmap>();
+    picture->CreateNoFill(8, 8, 8, Kernel::ColourOrder::Grey, Kernel::BitmapOrigin::Top);
+    picture->Clear(0);
+    MixedPage page;
+    for (const int top : {0, 100}) {
+        page.AddBox({0, top, 400, top + 100}, 0).brush     = MakePtr<CGDIBrush>(top ? &cyan : &pale);
+        page.AddBox({10, top + 20, 90, top + 80}, 0).brush = brush;
+        auto& letter                                       = page.AddBox({110, top + 20, 190, top + 80}, 0);
+        letter.text                                        = u"\u2588";
+        letter.brush                                       = brush;
+        auto& line                                         = page.AddBox({220, top + 30, 280, top + 70}, 0);
+        line.brush                                         = nullptr;
+        line.pen = MakePtr<CGDIPen>(ink.get(), nullptr, MakePtr<CLineStyleSolid>(20'000).get());
+        page.AddPicture({310, top + 20, 390, top + 80}, picture).brush =
+            MakePtr<CGDIBrush>(spotInk.get(), nullptr);
+    }
+    settings.overprintBlack = settings.overprintBlackText = true;
+    for (const auto version : {PDFSettings::Pdf14, PDFSettings::Pdf17})
+        for (const bool recorded : {false, true}) {
+            settings.pdfVersion = version;
+            recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            Separate();
+            const auto ofGold = GetPlate("Gold"), ofCyan = GetPlate("Cyan"), own = GetPlate("Black"),
+                       ofNight = GetPlate("Night");
+            for (const int x : {5, 50, 140, 220, 350}) {
+                const std::string where = FormatA("%d, %d %d", x, version, recorded);
+                EXPECT_NEAR(InkAt(*ofGold, x, 50), 128, 2) << where;
+                EXPECT_NEAR(InkAt(*ofCyan, x, 150), 128, 2) << where;
+                EXPECT_EQ(InkAt(x == 350 ? *ofNight : *own, x, 50), x == 5 ? 0 : 255) << where;
+            }
+        }
 }
 
 TEST_F(PdfPlates, AllHoldWhatIsRegisteredWhereItBecomesAPicture) {
