@@ -410,6 +410,38 @@ TEST_F(PdfPlates, BlackThatMultipliesLeavesOtherInksWhole) {
         }
 }
 
+// Also where the page is flattened, and on a page that is a plate
+TEST_F(PdfPlates, BlackThatIsLightenedKnocksOut) {
+    const CCMYKColour magenta(MakeKymc(0, 128, 0, 0)), black(MakeKymc(0, 0, 0, 255));
+    CDrawModeSepCMYK  plate(CDrawModeSepCMYK::SepMagenta);
+    plate.AddOverPrintProcess(3);
+    Drawing page([&](CRenderContext& context) {
+        const auto fill = [&](const CColour& colour, const CRect& box, BYTE opacity = 255) {
+            const CBrushSession brush(&context, CGDIBrush(&colour, opacity));
+            context.Rectangle(box);
+        };
+        fill(magenta, Points(0, 0, 400, 100));
+        context.PushShade(40);
+        fill(black, Points(20, 20, 80, 80));
+        context.PopShade();
+        fill(black, Points(120, 20, 180, 80));
+        fill(black, Points(0, 50, 400, 60), 128);
+    });
+    settings.overprintBlack = true;
+    for (const auto version : {PDFSettings::PdfX1a, PDFSettings::Pdf17})
+        for (const CDrawMode* const mode :
+             {static_cast<const CDrawMode*>(nullptr), static_cast<const CDrawMode*>(&plate)}) {
+            settings.pdfVersion = version;
+            Publish(page, mode);
+            Separate();
+            const auto shown = GetPlate(mode ? "Black" : "Magenta");
+            for (const auto& [x, ink] : {std::pair(10, 128), {50, 0}, {150, 128}})
+                for (const int y : {30, 55})
+                    EXPECT_NEAR(InkAt(*shown, x, y), ink, 2)
+                        << x << "," << y << " " << version << (mode ? " plate" : "");
+        }
+}
+
 TEST_F(PdfPlates, AllHoldWhatIsRegisteredWhereItBecomesAPicture) {
     CCMYKColour lagoon(MakeKymc(220, 0, 110, 0), u"Lagoon"), pink(MakeKymc(0, 200, 100, 0), u"Pink");
     lagoon.SetIsSpotColour(true);
