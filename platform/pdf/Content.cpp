@@ -118,6 +118,9 @@ void Content::SetLine(const Line& line) {
 }
 
 void Content::ApplyEffects() {
+    // Readers blend what overprinting leaves alone with itself.
+    if (state.wanted.blendMode != "Normal")
+        state.wanted.overprint = false;
     if (state.wanted == state.written)
         return;
     Use(States, document.parts->GetState(state.wanted)) << "gs\n";
@@ -251,6 +254,8 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
     const T2DLtGeneral matrix = T2DLtScale(emX, -emY) + map;
     if (run.glyphs.empty() || matrix.GetDeterminant() == 0)
         return;
+    if (state.wanted != Effects{} || state.written != Effects{}) // a text object knocks itself out
+        EndText();
     ApplyEffects();
     isBlank = false;
     if (!std::exchange(inText, true)) {

@@ -9,6 +9,7 @@
 #include "src/colour/DrawModes.h"
 #include "src/pixelops/NegativeModes.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace TovixGDI {
@@ -88,6 +89,16 @@ void CDrawMode::ProcessBlended(CBitmap* bitmap, const CGDIColourTransform* trans
 }
 
 Kernel::CPtr<CBitmap> CDrawMode::Separate(const CBitmap*) const { return nullptr; }
+
+bool CanDrawShaded(const CDrawMode& mode, const CColour& given, int shade, bool text) {
+    std::unique_ptr<CColour> lightened;
+    if (shade > 0 && !given.IsDeviceCol()) {
+        lightened = given.Clone();
+        lightened->SetTint(CColour::CombineTints(given.GetTint(), short(std::min(shade, 100))));
+    }
+    const CColour& colour = lightened ? *lightened : given;
+    return text ? mode.CanDrawText(colour) : mode.CanDrawColour(colour);
+}
 
 Fill::BlendMode GetBlendModeThrough(const CDrawMode* mode, Fill::BlendMode given) {
     const Fill::BlendMode blending  = Fill::ValidBlendMode(given);

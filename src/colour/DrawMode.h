@@ -85,6 +85,9 @@ private:
 // Does it print one ink? It may be null.
 inline bool IsPlate(const CDrawMode* mode) { return mode && (mode->CanSeparate() || mode->IsSpot()); }
 
+// Does the mode draw the colour under a pushed shade? Black that this lightens is no full black.
+bool CanDrawShaded(const CDrawMode&, const CColour&, int shade, bool text = false);
+
 // Is it what a plate of its own colour prints? Both may be null.
 inline bool IsForItsPlate(const CDrawMode* mode, const CColour* recolour) {
     return mode && recolour && mode->IsPlateOf(*recolour);

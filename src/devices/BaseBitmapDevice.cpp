@@ -228,8 +228,7 @@ bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transf
     const CColour* const solid = state.fill && state.fill->IsSolid() ? state.fill->GetLastColour() : nullptr;
     if (solid && state.drawMode) {
         const CColour& drawn = state.reColour ? *state.reColour : *solid;
-        if (!(state.flags & RC_Flags::Text ? state.drawMode->CanDrawText(drawn)
-                                           : state.drawMode->CanDrawColour(drawn)))
+        if (!CanDrawShaded(*state.drawMode, drawn, state.shade, state.flags & RC_Flags::Text))
             content.area.SetRectEmpty();
     }
     rule.solid = own.plainColour;

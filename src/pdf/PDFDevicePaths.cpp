@@ -371,8 +371,7 @@ void CPDFDevice::LeaveOutOverprint(bool text) {
         const CColour& colour = GetReColour() ? *GetReColour() : *fill.GetLastColour();
         if (colour.IsDeviceCol()) // a band of a gradient
             return true;
-        return text || GetRCFlags() & RC_Flags::Text ? mode->CanDrawText(colour)
-                                                                 : mode->CanDrawColour(colour);
+        return CanDrawShaded(*mode, colour, GetShade(), text || GetRCFlags() & RC_Flags::Text);
     };
     if (!shows(*brush))
         SetBrush(nullptr);

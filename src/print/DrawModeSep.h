@@ -15,7 +15,8 @@ class CDrawModeSep : public CDrawMode {
 public:
     std::unique_ptr<CDrawMode> Clone() const override = 0;
 
-    // What overprints is not drawn on this plate, so that what lies beneath it stays.
+    // What overprints is not drawn on this plate, so that what lies beneath it stays. So an ink is given to
+    // all plates but its own, which would lose it.
     void AddOverPrintColour(const CColour*);
     void AddOverPrintProcess(int ink);             // 0 to 3: solid cyan, magenta, yellow or black
     void SetOverPrint(bool on) { overPrint = on; } // this plate's own ink does, and needs no trap

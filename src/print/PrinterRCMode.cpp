@@ -122,7 +122,8 @@ bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
     const CDrawMode* const mode   = context.CurrentDrawMode();
     const CColour* const   colour = paint.GetFill()->IsSolid() ? paint.GetFill()->GetLastColour() : nullptr;
     return !mode || !colour ||
-           mode->CanDrawColour(context.CurrentReColour() ? *context.CurrentReColour() : *colour);
+           CanDrawShaded(*mode, context.CurrentReColour() ? *context.CurrentReColour() : *colour,
+                         context.CurrentShade());
 }
 
 // ---- The description of a call

@@ -17,7 +17,8 @@ bool CPrinterRCModeDraw::IsPictureOnPlate(const CBitmap& bitmap) const {
     if (!mode || !recolour || bitmap.GetBitsPerPixel() != 1 || bitmap.GetPaletteSize() < 2 ||
         !(IsKeyed() || bitmap.GetTransparencyIndex(clear)))
         return true;
-    return mode->CanDrawColour(*recolour) || TovixPixels::ToColour(bitmap.GetPalette()[clear == 0]) != 0;
+    return CanDrawShaded(*mode, *recolour, context.CurrentShade()) ||
+           TovixPixels::ToColour(bitmap.GetPalette()[clear == 0]) != 0;
 }
 
 void CPrinterRCModeDraw::DrawBitmap(const CBitmap& bitmap, const CRect& rect, const CString& name) {

@@ -1,6 +1,7 @@
 #include "platform/common/Memory.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
@@ -9,6 +10,7 @@
 #include "src/fills/gradients/FillConical.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/lines/LineStyleSolid.h"
 #include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/TreeBitmaps.h"
@@ -323,6 +325,120 @@ TEST_F(PdfPlates, BlackOverprintsWhereItFadesIsClippedSoftlyOrLiesInAGroup) {
                 for (const auto plate = GetPlate(name); const int i : {0, 1, 2, 3, 4})
                     EXPECT_NEAR(InkAt(*plate, std::array{50, 110, 150, 250, 350}[i], y), amounts[i], 2)
                         << name << " " << i << " " << where;
+        }
+}
+
+// What is in one text object of a file knocks itself out.
+TEST_F(PdfPlates, TextLiesOnTheTranslucentOutlinesOfTextsBeforeIt) {
+    CCMYKColour coral(MakeKymc(0, 160, 120, 0), u"Coral");
+    coral.SetIsSpotColour(true);
+    const CCMYKColour cyan(MakeKymc(128, 0, 0, 0)), black(MakeKymc(0, 0, 0, 255));
+    const CFillSolid  ink(black);
+    const auto        shadow = MakePtr<CGDIPen>(&ink, MakePtr<CTransparencyFlat>(BYTE(128)).get(),
+                                         MakePtr<CLineStyleSolid>(20'000).get());
+    MixedPage         page;
+    const auto        write = [&](const CRect& box) -> MixedPage::Item& {
+        auto& item = page.AddBox(box, 0);
+        item.text  = u"\u2588";
+        item.brush = nullptr;
+        return item;
+    };
+    page.AddBox({0, 0, 400, 200}, 0).brush = MakePtr<CGDIBrush>(&cyan);
+    write({50, 50, 150, 150}).pen          = shadow;
+    write({50, 50, 150, 150}).pen          = shadow;
+    write({60, 60, 140, 140}).brush        = MakePtr<CGDIBrush>(&coral);
+    write({300, 100, 320, 120}).brush      = MakePtr<CGDIBrush>(&black);
+    settings.embedFonts                    = true;
+    for (const auto version : {PDFSettings::Pdf14, PDFSettings::Pdf17})
+        for (const bool overprints : {false, true})
+            for (const bool recorded : {false, true}) {
+                const std::string where = FormatA("%d %d %d", version, overprints, recorded);
+                settings.pdfVersion     = version;
+                settings.overprintBlack = overprints;
+                recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+                Separate();
+                EXPECT_EQ(InkAt(*GetPlate("Coral"), 80, 100), 255) << where;
+                EXPECT_EQ(InkAt(*GetPlate("Cyan"), 80, 100), 0) << where;
+                EXPECT_NEAR(InkAt(*GetPlate("Black"), 46, 100), 192, 2) << where; // both
+            }
+}
+
+// Gold lies beneath the upper row and cyan beneath the lower one.
+TEST_F(PdfPlates, BlackThatMultipliesLeavesOtherInksWhole) {
+    CCMYKColour gold(MakeKymc(0, 0, 200, 0), u"Gold"), pale = gold;
+    gold.SetIsSpotColour(true);
+    pale.SetIsSpotColour(true);
+    pale.SetTint(50);
+    const CCMYKColour cyan(MakeKymc(128, 0, 0, 0)), black(MakeKymc(0, 0, 0, 255));
+    const auto        ink = MakePtr<CFillSolid>(black);
+    ink->SetBlendMode(Fill::Multiply);
+    const auto  brush = MakePtr<CGDIBrush>(ink.get(), nullptr);
+    CCMYKColour night(MakeKymc(0, 0, 0, 255), u"Night");
+    night.SetIsSpotColour(true);
+    const auto spotInk = MakePtr<CFillSolid>(night);
+    spotInk->SetBlendMode(Fill::Multiply);
+    const auto picture = MakePtr<CMonoBitmap>();
+    picture->CreateNoFill(8, 8, 8, Kernel::ColourOrder::Grey, Kernel::BitmapOrigin::Top);
+    picture->Clear(0);
+    MixedPage page;
+    for (const int top : {0, 100}) {
+        page.AddBox({0, top, 400, top + 100}, 0).brush     = MakePtr<CGDIBrush>(top ? &cyan : &pale);
+        page.AddBox({10, top + 20, 90, top + 80}, 0).brush = brush;
+        auto& letter                                       = page.AddBox({110, top + 20, 190, top + 80}, 0);
+        letter.text                                        = u"\u2588";
+        letter.brush                                       = brush;
+        auto& line                                         = page.AddBox({220, top + 30, 280, top + 70}, 0);
+        line.brush                                         = nullptr;
+        line.pen = MakePtr<CGDIPen>(ink.get(), nullptr, MakePtr<CLineStyleSolid>(20'000).get());
+        page.AddPicture({310, top + 20, 390, top + 80}, picture).brush =
+            MakePtr<CGDIBrush>(spotInk.get(), nullptr);
+    }
+    settings.overprintBlack = settings.overprintBlackText = true;
+    for (const auto version : {PDFSettings::Pdf14, PDFSettings::Pdf17})
+        for (const bool recorded : {false, true}) {
+            settings.pdfVersion = version;
+            recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            Separate();
+            const auto ofGold = GetPlate("Gold"), ofCyan = GetPlate("Cyan"), own = GetPlate("Black"),
+                       ofNight = GetPlate("Night");
+            for (const int x : {5, 50, 140, 220, 350}) {
+                const std::string where = FormatA("%d, %d %d", x, version, recorded);
+                EXPECT_NEAR(InkAt(*ofGold, x, 50), 128, 2) << where;
+                EXPECT_NEAR(InkAt(*ofCyan, x, 150), 128, 2) << where;
+                EXPECT_EQ(InkAt(x == 350 ? *ofNight : *own, x, 50), x == 5 ? 0 : 255) << where;
+            }
+        }
+}
+
+// Also where the page is flattened, and on a page that is a plate
+TEST_F(PdfPlates, BlackThatIsLightenedKnocksOut) {
+    const CCMYKColour magenta(MakeKymc(0, 128, 0, 0)), black(MakeKymc(0, 0, 0, 255));
+    CDrawModeSepCMYK  plate(CDrawModeSepCMYK::SepMagenta);
+    plate.AddOverPrintProcess(3);
+    Drawing page([&](CRenderContext& context) {
+        const auto fill = [&](const CColour& colour, const CRect& box, BYTE opacity = 255) {
+            const CBrushSession brush(&context, CGDIBrush(&colour, opacity));
+            context.Rectangle(box);
+        };
+        fill(magenta, Points(0, 0, 400, 100));
+        context.PushShade(40);
+        fill(black, Points(20, 20, 80, 80));
+        context.PopShade();
+        fill(black, Points(120, 20, 180, 80));
+        fill(black, Points(0, 50, 400, 60), 128);
+    });
+    settings.overprintBlack = true;
+    for (const auto version : {PDFSettings::PdfX1a, PDFSettings::Pdf17})
+        for (const CDrawMode* const mode :
+             {static_cast<const CDrawMode*>(nullptr), static_cast<const CDrawMode*>(&plate)}) {
+            settings.pdfVersion = version;
+            Publish(page, mode);
+            Separate();
+            const auto shown = GetPlate(mode ? "Black" : "Magenta");
+            for (const auto& [x, ink] : {std::pair(10, 128), {50, 0}, {150, 128}})
+                for (const int y : {30, 55})
+                    EXPECT_NEAR(InkAt(*shown, x, y), ink, 2)
+                        << x << "," << y << " " << version << (mode ? " plate" : "");
         }
 }
 

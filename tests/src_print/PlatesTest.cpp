@@ -246,6 +246,12 @@ TEST(Plates, BitmapsShowWhatIsPrinted) {
             context.PopReColour();
         };
     };
+    const auto lightened = [&](CRenderContext& context) {
+        paint({&yellow})(context);
+        context.PushShade(40);
+        paint({&black})(context);
+        context.PopShade();
+    };
     const struct {
         const char*                          page;
         std::function<void(CRenderContext&)> draw;
@@ -262,6 +268,7 @@ TEST(Plates, BitmapsShowWhatIsPrinted) {
         {"Difference", paint({&ground, &above}, Fill::Difference), {75, 105, 135, 245, 0}},
         {"Hue over a spot colour", paint({&pink, &above}, Fill::Hue), {0, 0, 0, 0, 0}},
         {"what overprints", paint({&yellow, &black}), {0, 0, 255, 255, 0}},
+        {"what would, had it not been lightened", lightened, {0, 0, 0, 153, 0}},
         {"a process colour of the same value", paint({&process}), {48, 255, 16, 0, 0}},
         {"a spot colour of another name", paint({&varnish}), {48, 255, 16, 0, 0}},
         {"one of that name, rounded", paint({&rounded}), {0, 0, 0, 0, 255}},
