@@ -442,7 +442,8 @@ Kernel::CPtr<CBitmap> CCompositeRC::Flatten(const CRect& rect, double dpi, const
 
 // Blend modes and an RGB render context can leave other inks in what the draw mode has made grey.
 Kernel::CPtr<CBitmap> CCompositeRC::ToBlackInk(Kernel::CPtr<CBitmap> bitmap) const {
-    if (!bitmap || GetSettingsInForce().colourSpace != ColourSpace::Spot || Kernel::IsKOnly(*bitmap))
+    if (!bitmap || IsPlate(CurrentDrawMode()) || GetSettingsInForce().colourSpace != ColourSpace::Spot ||
+        Kernel::IsKOnly(*bitmap))
         return bitmap;
     if (bitmap->IsCMYK())
         Kernel::MakeGreyscale(*bitmap, *bitmap);
