@@ -673,7 +673,9 @@ void CCompositeRC::PlaceAsAlpha(const CRect& box, Fill::BlendMode mode, const Dr
 
 // No device knows what stands behind Erase.
 bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {
-    return isCurve ? mode != Fill::Normal : GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase;
+    return isCurve ? mode != Fill::Normal
+                   : GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase ||
+                         BlendsOtherPlates(CurrentDrawMode(), mode);
 }
 
 // Polygons go by the device's settings, are never masked, and as alpha leave their blend mode to the device,

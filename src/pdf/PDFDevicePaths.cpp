@@ -166,7 +166,7 @@ Type CPDFDevice::GetBrushPenAction(const CGDIBrush& inside, const CGDIPen& outli
 
 bool CPDFDevice::IsSupportedBlendMode(int mode) const {
     return mode == Fill::Normal ||
-           (GetViewerVersion() >= 5 &&
+           (GetViewerVersion() >= 5 && !BlendsOtherPlates(GetDrawMode(), Fill::BlendMode(mode)) &&
             size_t(GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode))) < std::size(blendModes));
 }
 

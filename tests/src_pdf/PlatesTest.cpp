@@ -507,6 +507,36 @@ TEST_F(PdfPlates, APageThatIsAPlateHasItsInkOfChangedColours) {
         }
 }
 
+// These look at all inks beneath them, of which a reader of one plate sees one.
+TEST_F(PdfPlates, HueAndItsLikeBlendAllInksOnAPageThatIsAPlate) {
+    const CCMYKColour cyan(MakeKymc(128, 0, 0, 0)), yellow(MakeKymc(0, 0, 255, 0));
+    MixedPage         page;
+    page.AddBox({0, 0, 400, 100}, 0).brush = MakePtr<CGDIBrush>(&cyan);
+    int left                               = 0;
+    for (const auto mode : {Fill::Hue, Fill::Saturation, Fill::Color, Fill::Luminosity}) {
+        CFillSolid fill(yellow);
+        fill.SetBlendMode(mode);
+        page.AddBox({left, 0, left + 50, 50}, 0).brush    = MakePtr<CGDIBrush>(&fill, nullptr);
+        page.AddOval({left, 50, left + 50, 100}, 0).brush = MakePtr<CGDIBrush>(&fill, nullptr);
+        left += 50;
+    }
+    const auto record = [&](IRenderTarget& target) { page.Draw(target); };
+    Publish(page);
+    Separate();
+    const auto cyans = GetPlate("Cyan"), yellows = GetPlate("Yellow");
+    for (const int ink : {0, 2})
+        for (const bool recorded : {false, true}) {
+            const CDrawModeSepCMYK plate{CDrawModeSepCMYK::SepColour(ink)};
+            recorded ? PublishTree(record, &plate) : Publish(page, &plate);
+            Separate();
+            const auto printed = GetPlate("Black");
+            for (int x = 25; x < 200; x += 50)
+                for (const int y : {25, 75})
+                    EXPECT_NEAR(InkAt(*printed, x, y), InkAt(ink == 0 ? *cyans : *yellows, x, y), 3)
+                        << ink << " at " << x << ' ' << y << ", " << recorded;
+        }
+}
+
 TEST_F(PdfPlates, WhatOverprintsIsLeftOutOfAPageThatIsAPlate) {
     CCMYKColour gold(MakeKymc(30, 90, 200, 0), u"Gold");
     gold.SetIsSpotColour(true);
