@@ -108,6 +108,10 @@ Fill::BlendMode GetBlendModeThrough(const CDrawMode* mode, Fill::BlendMode given
     return IsNegative(mode) ? Fill::InNegative(blending) : blending;
 }
 
+bool BlendsOtherPlates(const CDrawMode* mode, Fill::BlendMode blending) {
+    return mode && mode->CanSeparate() && blending >= Fill::Hue && blending <= Fill::Luminosity;
+}
+
 bool CDrawMode::GetProperties(IClassProperty* node) const {
     CP_SaveTypeDefault(node, "Name", name);
     CP_SaveTypeDefault(node, "PrintName", printName);

@@ -97,4 +97,8 @@ inline bool IsForItsPlate(const CDrawMode* mode, const CColour* recolour) {
 // that look at one ink, and that leave paper white: with difference, everything would print. Null: no change.
 Fill::BlendMode GetBlendModeThrough(const CDrawMode*, Fill::BlendMode);
 
+// Does that mode look at the other inks too? Then a reader who is given a process plate alone cannot blend
+// it. The draw mode may be null.
+bool BlendsOtherPlates(const CDrawMode*, Fill::BlendMode);
+
 } // namespace TovixGDI

@@ -145,6 +145,9 @@ protected:
 
     virtual PictureLimit GetPictureLimit() const; // of those who read the output
 
+    // Are pictures that are made now of inks? Where the output takes both, what is inks already stays so.
+    virtual bool PaintsInInks() const;
+
     // What strokes curves for the device may be less able than it: false, and the line's outline is filled.
     virtual bool CanStroke(const T2DPolyCurve&) const { return true; }
 
@@ -218,7 +221,6 @@ private:
     bool           IsFlattenedInOne() const override;
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
-    bool           PaintsInInks() const; // where the output takes both, what is inks already stays so
 
     void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
     bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must

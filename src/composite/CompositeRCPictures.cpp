@@ -328,7 +328,7 @@ void CCompositeRC::DrawWithConversions(const Picture& picture) {
     });
     if (made.bitmap) {
         made.bitmap->SetTransparent(false);
-        if (space == ColourSpace::Grayscale)
+        if (space == ColourSpace::Grayscale && !IsPlate(CurrentDrawMode())) // of which the device makes greys
             made.bitmap = MakeGreyCopy(*made.bitmap);
     }
     if (made.bitmap)

@@ -302,18 +302,13 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
          .drawMode         = IsPlate(mode) ? mode : nullptr,
          .colourAttributes = CurrentColourAttributes()},
         toDevice);
-    if (inks && mode && mode->CanSeparate()) // as solid colours come from it
-        for (auto& colour : colours)
-            colour = std::make_unique<CCMYKColour>((255 - RedOf(colour->GetRGB())) * 0x01010101u);
     const FillModeSession evenOdd(*this, ALTERNATE);
     if (colours.empty())
         return BitmapFill({area.points, area.counts});
     PushReColour(nullptr);
     PushColourAttributes(nullptr);
     PushShade(0);
-    PushDrawMode(IsPlate(mode) ? nullptr : mode);
     const AtScopeEnd        changeAgain([&] {
-        PopDrawMode();
         PopShade();
         PopColourAttributes();
         PopReColour();

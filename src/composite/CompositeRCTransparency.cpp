@@ -442,7 +442,8 @@ Kernel::CPtr<CBitmap> CCompositeRC::Flatten(const CRect& rect, double dpi, const
 
 // Blend modes and an RGB render context can leave other inks in what the draw mode has made grey.
 Kernel::CPtr<CBitmap> CCompositeRC::ToBlackInk(Kernel::CPtr<CBitmap> bitmap) const {
-    if (!bitmap || GetSettingsInForce().colourSpace != ColourSpace::Spot || Kernel::IsKOnly(*bitmap))
+    if (!bitmap || IsPlate(CurrentDrawMode()) || GetSettingsInForce().colourSpace != ColourSpace::Spot ||
+        Kernel::IsKOnly(*bitmap))
         return bitmap;
     if (bitmap->IsCMYK())
         Kernel::MakeGreyscale(*bitmap, *bitmap);
@@ -672,7 +673,9 @@ void CCompositeRC::PlaceAsAlpha(const CRect& box, Fill::BlendMode mode, const Dr
 
 // No device knows what stands behind Erase.
 bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {
-    return isCurve ? mode != Fill::Normal : GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase;
+    return isCurve ? mode != Fill::Normal
+                   : GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase ||
+                         BlendsOtherPlates(CurrentDrawMode(), mode);
 }
 
 // Polygons go by the device's settings, are never masked, and as alpha leave their blend mode to the device,

@@ -316,6 +316,7 @@ private:
     bool WantOverprint(const CColour*, bool text) const;
     bool WantFill(bool closed) const;
 
+    COLORREF                     GetGreyOnPlate(const CColour&) const;
     TovixPDF::Colour             ToProcessColour(DWORD value, bool cmyk) const;
     TovixPDF::Colour             GetLook(const CColour& spot, bool cmyk) const;
     TovixPDF::Ref                MakeSpotColour(const CColour*);

@@ -153,6 +153,13 @@ auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
             stop.levels = {stop.levels.back(), 0, 0, 0, 0};
     }
 
+    if (const CDrawMode* const plate = GetDrawMode(); plate && plate->CanSeparate()) {
+        const ColourIntPairs inks = getStops(true, true, plate->GetBlendingMode());
+        for (int i = 0; i < int(separated.stops.size()); ++i)
+            separated.stops[i].shown = ToProcessColour(GreyOfInk(plate->GetInk(inks.GetKYMC(i))), false);
+        return separated;
+    }
+
     // What is changed about other colours leaves the spot colours as they are.
     const ColourIntPairs shown[] = {getStops(false, cmyk, GetDrawMode()),
                                     getStops(true, cmyk, GetDrawMode())};

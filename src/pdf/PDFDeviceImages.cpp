@@ -67,6 +67,14 @@ Kernel::CPtr<CBitmap> MakeGreys(const SpotPlate& plate, const CBitmap& picture) 
     return greys;
 }
 
+// What was drawn for a page that is a plate. In inks it has the same on all four channels.
+Kernel::CPtr<CBitmap> MakeGreysOfPlate(const CBitmap& drawn) {
+    if (!drawn.IsCMYK())
+        return MakeGreyCopy(drawn);
+    const auto greys = MakePlate(CDrawModeSepCMYK(), drawn);
+    return greys && greys->IsTransparent() ? MakeGreyCopy(*greys) : greys;
+}
+
 T2DDblSize GetInches(const CRect& rect, const T2DLtGeneral& transform) {
     const T2DLtScale scale = transform.GetScale();
     return {std::abs(rect.Width() * scale.GetX()) / unitsPerInch,
@@ -238,6 +246,10 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
                             const CGDIBrush* paint, const IPictureResource* resource) {
     if (!given || given->GetView().IsEmpty())
         return false;
+    if (IsPlate(GetDrawMode()) && !given->IsMono() && !given->IsGrayscalePalette()) {
+        const auto greys = MakeGreysOfPlate(*given);
+        return greys && DrawBitmap(greys.get(), rect, transform, paint, nullptr);
+    }
     paint                                  = paint ? paint : CGDIBrush::GetNull();
     const PDFImageSettings* const settings = GetPDFImageSettings(given);
     const auto     resized = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
@@ -411,11 +423,14 @@ public:
         const CBitmap&           band     = *picture.bitmap;
         const CompositeSettings& settings = device.GetSettingsInForce();
         const bool               ofOneInk = !picture.plates.empty() && !band.IsCMYK();
+        const bool               ofPlate  = IsPlate(device.GetDrawMode());
         const bool               grey =
-            ofOneInk || (settings.colourSpace == CompositeSettings::ColourSpace::Grayscale && !band.IsMono());
-        const Kernel::CPtr<const CBitmap> greys = ofOneInk ? MakeGreys(picture.plates[0], band)
-                                                  : grey   ? MakeGreyCopy(band)
-                                                           : nullptr;
+            ofOneInk || ofPlate ||
+            (settings.colourSpace == CompositeSettings::ColourSpace::Grayscale && !band.IsMono());
+        const Kernel::CPtr<const CBitmap> greys = ofOneInk  ? MakeGreys(picture.plates[0], band)
+                                                  : ofPlate ? MakeGreysOfPlate(band)
+                                                  : grey    ? MakeGreyCopy(band)
+                                                            : nullptr;
         if (grey && !greys)
             return false;
         if (!image) {

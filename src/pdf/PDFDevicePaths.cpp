@@ -11,12 +11,14 @@
 #include "src/attributes/Pen.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/ColourProcessing.h"
+#include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/fills/gradients/FillGradient.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
 #include <cmath>
@@ -164,7 +166,7 @@ Type CPDFDevice::GetBrushPenAction(const CGDIBrush& inside, const CGDIPen& outli
 
 bool CPDFDevice::IsSupportedBlendMode(int mode) const {
     return mode == Fill::Normal ||
-           (GetViewerVersion() >= 5 &&
+           (GetViewerVersion() >= 5 && !BlendsOtherPlates(GetDrawMode(), Fill::BlendMode(mode)) &&
             size_t(GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode))) < std::size(blendModes));
 }
 
@@ -247,6 +249,8 @@ bool CPDFDevice::WantOverprint(const CColour* colour, bool text) const {
 }
 
 TovixPDF::Colour CPDFDevice::ToProcessColour(DWORD value, bool cmyk) const {
+    if (IsPlate(GetDrawMode())) // its ink is on all four channels
+        return {TovixPDF::Colour::Grey, {(cmyk ? 255 - CyanOf(value) : RedOf(value)) / 255.0}};
     if (cmyk)
         return {TovixPDF::Colour::Cmyk,
                 {CyanOf(value) / 255.0, MagentaOf(value) / 255.0, YellowOf(value) / 255.0,
@@ -294,11 +298,20 @@ void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool
     which&& std::string_view(which) == "stroke" ? content.SetStroke(paint) : content.SetFill(paint);
 }
 
+// A plate is a page in greys, also where the others would be in inks.
+COLORREF CPDFDevice::GetGreyOnPlate(const CColour& colour) const {
+    if (colour.IsDeviceCol()) // a band of a gradient, whose ink is a grey or on all four channels
+        return colour.IsCMYKPreferred() ? GreyOfInk(CyanOf(colour.GetKYMC())) : colour.GetRGB();
+    return GetPrintedColour(colour, {.colourTransform  = GetColourTransform(true),
+                                     .recolour         = GetReColour(),
+                                     .drawMode         = GetDrawMode(),
+                                     .colourAttributes = GetColourAttributes(),
+                                     .shade            = GetShade()});
+}
+
 std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {
-    if (colour && colour->IsDeviceCol() && IsPlate(GetDrawMode())) { // a band of a gradient, as greys
-        const DWORD grey = colour->GetRGB();
-        return cmyk ? std::make_unique<CCMYKColour>((255 - RedOf(grey)) * 0x01010101u) : colour->Clone();
-    }
+    if (colour && IsPlate(GetDrawMode()))
+        return std::make_unique<CRGBColour>(GetGreyOnPlate(*colour));
     const CColour* const recolour = GetReColour();
     const CColour* const spot     = recolour ? recolour : colour;
     if (!colour || !StaysOnItsPlate(*spot) || (!recolour && GetShade() == 0))

@@ -101,6 +101,11 @@ bool CPdfRC::CanStroke(const T2DPolyCurve& curves) const {
     return !IsWiderThanBends(*CurrentPen(), curves.curves, GetCurrentTransform());
 }
 
+// A process plate is taken from colours that have been changed as inks.
+bool CPdfRC::PaintsInInks() const {
+    return (CurrentDrawMode() && CurrentDrawMode()->CanSeparate()) || CCompositeRC::PaintsInInks();
+}
+
 void CPdfRC::SetObjectCallback(void (*function)(void*), void* argument) {
     callback         = function;
     callbackArgument = argument;

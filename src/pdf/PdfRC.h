@@ -104,6 +104,7 @@ protected:
     CRect GetShownArea() const override;
     bool  IsLayerOutOfSight(const CString& name, bool visible) const override;
     bool  CanStroke(const T2DPolyCurve&) const override;
+    bool  PaintsInInks() const override;
 
 private:
     CPDFDevice& Device(); // throws without one

@@ -3,6 +3,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/ColourAttributes.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/fills/FillSolid.h"
@@ -559,6 +560,96 @@ TEST_F(PdfPlates, APageMayBeAPlate) {
             EXPECT_NEAR(InkAt(*black, 130, 60), wanted.magenta, 2) << version;
             EXPECT_EQ(InkAt(*black, 250, 50), 255) << version; // as bitmaps show these plates
             EXPECT_EQ(InkAt(*black, 50, 150), 0) << version;
+        }
+}
+
+// Shades and brightness change a colour's inks, of which the plate then takes one: as greys, on every page
+TEST_F(PdfPlates, APageThatIsAPlateHasItsInkOfChangedColours) {
+    const WideDocument colours;
+    manager = &colours;
+    const CCMYKColour cyan(0xFF000000), yellow(0x0000FF00), black(0x000000FF);
+    const CRGBColour  red(RGB(200, 40, 60));
+    CColourAttributes brighter;
+    brighter.SetBrightness(60);
+    const auto draw = [&](CRenderContext& context) {
+        context.PushShade(40);
+        int left = 0;
+        for (const CColour* const colour : std::initializer_list<const CColour*>{&cyan, &black, &red}) {
+            const CBrushSession brush(&context, colour);
+            context.Rectangle(Points(left, 0, left + 50, 50));
+            left += 50;
+        }
+        context.PopShade();
+        context.PushColourAttributes(&brighter);
+        const CRect  place = Points(50, 50, 100, 100), turned = Points(100, 50, 150, 100);
+        CFillLinear  straight;
+        CFillConical round;
+        straight.SetDefaultControls(place);
+        round.SetDefaultControls(turned);
+        for (CFillGradient* const gradient : std::initializer_list<CFillGradient*>{&straight, &round}) {
+            gradient->Clear();
+            gradient->Add(yellow, 0);
+            gradient->Add(yellow, GradientEnd);
+        }
+        const CFillSolid   plain(yellow);
+        const CFill* const fills[] = {&plain, &straight, &round};
+        for (int i = 0; i < 3; ++i) {
+            const CBrushSession brush(&context, fills[i], nullptr);
+            context.Rectangle(Points(i * 50, 50, i * 50 + 50, 100));
+        }
+        context.PopColourAttributes();
+    };
+    Publish(draw);
+    Separate();
+    const std::string     names[] = {"Cyan", "Magenta", "Yellow", "Black"};
+    Kernel::CPtr<CBitmap> wanted[4];
+    for (int ink = 0; ink < 4; ++ink)
+        wanted[ink] = GetPlate(names[ink]);
+    EXPECT_NEAR(InkAt(*wanted[3], 75, 25), 153, 2);
+
+    Drawing page(draw);
+    for (const ColourSpace space : {ColourSpace::Cmyk, ColourSpace::Grayscale})
+        for (int ink = 0; ink < 4; ++ink) {
+            const CDrawModeSepCMYK plate{CDrawModeSepCMYK::SepColour(ink)};
+            settings.colourSpace = space;
+            Publish(page, &plate);
+            Separate();
+            const auto printed = GetPlate("Black"), beside = GetPlate("Cyan");
+            for (const CPoint at : {CPoint(25, 25), {75, 25}, {125, 25}, {25, 75}, {75, 75}, {120, 85}}) {
+                EXPECT_NEAR(InkAt(*printed, at.x, at.y), InkAt(*wanted[ink], at.x, at.y), 2)
+                    << names[ink] << " at " << at.x << ' ' << at.y << ", " << int(space);
+                EXPECT_EQ(InkAt(*beside, at.x, at.y), 0) << names[ink] << " at " << at.x << ' ' << at.y;
+            }
+        }
+}
+
+// These look at all inks beneath them, of which a reader of one plate sees one.
+TEST_F(PdfPlates, HueAndItsLikeBlendAllInksOnAPageThatIsAPlate) {
+    const CCMYKColour cyan(MakeKymc(128, 0, 0, 0)), yellow(MakeKymc(0, 0, 255, 0));
+    MixedPage         page;
+    page.AddBox({0, 0, 400, 100}, 0).brush = MakePtr<CGDIBrush>(&cyan);
+    int left                               = 0;
+    for (const auto mode : {Fill::Hue, Fill::Saturation, Fill::Color, Fill::Luminosity}) {
+        CFillSolid fill(yellow);
+        fill.SetBlendMode(mode);
+        page.AddBox({left, 0, left + 50, 50}, 0).brush    = MakePtr<CGDIBrush>(&fill, nullptr);
+        page.AddOval({left, 50, left + 50, 100}, 0).brush = MakePtr<CGDIBrush>(&fill, nullptr);
+        left += 50;
+    }
+    const auto record = [&](IRenderTarget& target) { page.Draw(target); };
+    Publish(page);
+    Separate();
+    const auto cyans = GetPlate("Cyan"), yellows = GetPlate("Yellow");
+    for (const int ink : {0, 2})
+        for (const bool recorded : {false, true}) {
+            const CDrawModeSepCMYK plate{CDrawModeSepCMYK::SepColour(ink)};
+            recorded ? PublishTree(record, &plate) : Publish(page, &plate);
+            Separate();
+            const auto printed = GetPlate("Black");
+            for (int x = 25; x < 200; x += 50)
+                for (const int y : {25, 75})
+                    EXPECT_NEAR(InkAt(*printed, x, y), InkAt(ink == 0 ? *cyans : *yellows, x, y), 3)
+                        << ink << " at " << x << ' ' << y << ", " << recorded;
         }
 }
 

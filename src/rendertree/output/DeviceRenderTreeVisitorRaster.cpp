@@ -347,10 +347,6 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
         return nullptr;
     if (blending && !blended && !IsForItsPlate(mode, recolour))
         blending->Process(bitmap.get(), transform.get(), recolour);
-    if (mode->CanSeparate() && device->TakesInks() && settings->colourSpace == ColourSpace::Cmyk) {
-        mode->Process(bitmap.get(), nullptr, nullptr); // the plate in all four, as solid colours have it
-        return bitmap;
-    }
     bitmap = FinishBlended(*mode, bitmap, transform.get());
     return bitmap ? bitmap : OnCreateFailed(OutputError::NoPlate);
 }

@@ -27,32 +27,6 @@ Kernel::CPtr<CBitmap> FillWithGreys(Kernel::CPtr<CBitmap> copy, const CBitmap& s
     return copy;
 }
 
-COLORREF GreyOfInk(BYTE ink) { return (255 - ink) * 0x010101u; }
-
-// One plate of a picture in inks, as greys, with its alpha
-Kernel::CPtr<CBitmap> MakePlate(const CDrawMode& mode, const CBitmap& picture) {
-    const auto inks = mode.Separate(&picture);
-    if (!inks || inks->GetView().IsEmpty())
-        return nullptr;
-
-    // Its bytes are ink, and bitmaps hold light.
-    TovixPixels::View levels = inks->GetView();
-    levels.layout            = TovixPixels::Layout::Grey8;
-    Kernel::InvertPixels(levels);
-
-    const bool        transparent = picture.IsTransparent();
-    const auto        greys       = Kernel::MakePtr<CLtBitmap>(inks->Size(), transparent ? 32 : 8);
-    TovixPixels::View to          = greys->GetView();
-    to.layout                     = transparent ? to.layout : levels.layout;
-    Kernel::CopyPixels(to, levels);
-    if (transparent)
-        Kernel::CopyAlpha(to, picture.GetSourceView());
-    else
-        greys->SetGreyScalePalette();
-    greys->SetTransparent(transparent);
-    return greys;
-}
-
 // By which the control points are mapped: at the same size, so that they keep their precision. Nothing where
 // that keeps angles, unless the device gives the gradient its direction.
 T2DLtGeneral GetForm(const CFill& fill, const T2DLtGeneral& toDevice) {
@@ -147,6 +121,29 @@ COLORREF GetPrintedColour(const CColour& colour, const FillDrawing& rules) {
         GetProcessedColourValue(rules.colourAttributes, rules.colourTransform, plate, colour, rules.recolour,
                                 plate ? mode->GetBlendingMode() : mode, rules.shade.value_or(0));
     return plate ? GreyOfInk(mode->GetInk(value)) : value & 0xFFFFFF;
+}
+
+Kernel::CPtr<CBitmap> MakePlate(const CDrawMode& mode, const CBitmap& picture) {
+    const auto inks = mode.Separate(&picture);
+    if (!inks || inks->GetView().IsEmpty())
+        return nullptr;
+
+    // Its bytes are ink, and bitmaps hold light.
+    TovixPixels::View levels = inks->GetView();
+    levels.layout            = TovixPixels::Layout::Grey8;
+    Kernel::InvertPixels(levels);
+
+    const bool        transparent = picture.IsTransparent();
+    const auto        greys       = Kernel::MakePtr<CLtBitmap>(inks->Size(), transparent ? 32 : 8);
+    TovixPixels::View to          = greys->GetView();
+    to.layout                     = transparent ? to.layout : levels.layout;
+    Kernel::CopyPixels(to, levels);
+    if (transparent)
+        Kernel::CopyAlpha(to, picture.GetSourceView());
+    else
+        greys->SetGreyScalePalette();
+    greys->SetTransparent(transparent);
+    return greys;
 }
 
 Kernel::CPtr<CBitmap> FinishBlended(const CDrawMode& mode, Kernel::CPtr<CBitmap> picture,

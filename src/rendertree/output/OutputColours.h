@@ -29,8 +29,13 @@ const CDrawMode* GetModeForColourSpace(RenderTreeDeviceSettings::ColourSpace);
 
 // ---- Draw modes, for devices that are given light and no inks. A plate shows its ink as greys.
 
+inline COLORREF GreyOfInk(BYTE ink) { return (255 - ink) * 0x010101u; }
+
 // Of shapes, lines and text. The transform leads to inks for a plate, as for what is flattened.
 COLORREF GetPrintedColour(const CColour&, const FillDrawing& rules);
+
+// One plate of a picture in inks, as greys, with its alpha. Null: there is no memory.
+Kernel::CPtr<CBitmap> MakePlate(const CDrawMode&, const CBitmap&);
 
 // Of what was drawn through the mode's blending mode: in inks if the mode separates. Null: the mode gives
 // nothing, or there is no memory.
