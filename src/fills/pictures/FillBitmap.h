@@ -1,5 +1,4 @@
-// Fills a shape with a picture: tiled over the lattice of three points, stretched once over a rectangle, or
-// as a frame, which its render context draws.
+// Fills a shape with a picture: tiled over the lattice of three points, or stretched once over a rectangle.
 #pragma once
 
 #include "src/fills/gradients/FillGradient.h"
@@ -37,6 +36,8 @@ public:
     virtual void SetControlsForTiling(const T2DDblPoint& centre, const T2DDblPoint& radius1,
                                       const T2DDblPoint& radius2);
     virtual void SetControlsForNonTiling(const T2DDblRect&);
+
+    // Keeps a frame for the host, which draws it by DrawTiledFrame. The fill then leaves shapes empty.
     virtual void SetParamsForTiledFrame(const CFrameParams&);
 
     // The picture holds only so much of a larger one, which the rectangle is for: all that can be seen.
