@@ -41,7 +41,8 @@ public:
     virtual void SetParamsForTiledFrame(const CFrameParams&);
 
     // The picture holds only so much of a larger one, which the rectangle is for: all that can be seen.
-    void SetPartOfPicture(const CRect& held, CSize size);
+    void       SetPartOfPicture(const CRect& held, CSize size);
+    T2DDblRect GetWholePicture() const; // in pixels of what is held
 
     bool                IsTiling() const { return tiling; }
     bool                IsFramedBitmap() const { return framed; }
