@@ -1,6 +1,8 @@
 #include "src/metafile/TovixMetaFileRC.h"
 
 #include "src/attributes/FineLine.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/fills/pictures/FrameParams.h"
 #include "src/metafile/AttributeCopies.h"
 #include "src/metafile/DrawingRecords.h"
 #include "src/metafile/StateRecords.h"
@@ -153,24 +155,37 @@ void TovixMetaFileRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, con
     Add<TMRBitmap>(rect, metafile ? copies->GetPicture(bitmap) : nullptr, name);
 }
 
-// A border is recorded as a picture. On a page of coarser units than the recorder's own, this would have few
-// pixels or none, so there it gets up to one for each unit.
-void TovixMetaFileRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,
-                                        unsigned size, Texture::CTextureBase* texturer,
-                                        RC_BorderFlags border) {
+// Borders and frames are recorded as pictures. On a page of coarser units than the recorder's own, these
+// would have few pixels or none, so there they get up to one for each unit.
+template <class Drawing>
+void TovixMetaFileRC::DrawFineEnough(const CRect& rect, double thinnest, Drawing draw) {
     constexpr double thinnestBand = 8, ampleBand = 64, longestSide = 2048; // in pixels
     const int        dpi = GetRasterDpi();
     const AtScopeEnd restore([&] { SetRasterDpi(dpi); });
 
     const T2DLtScale scale = GetRasterTransform().GetScale();
     const double perUnit   = std::max(std::abs(scale.GetX()), std::abs(scale.GetY())); // one may be squeezed
-    const double band      = perUnit * size;
+    const double band      = perUnit * thinnest;
     const double side      = perUnit * std::max(std::abs(double(rect.right) - rect.left),
                                                 std::abs(double(rect.bottom) - rect.top));
     const double finer     = std::min({ampleBand / band, longestSide / side, 72000. / dpi});
     if (band < thinnestBand && finer > 1)
         SetRasterDpi(RoundHalfUp(dpi * finer));
-    CRenderContext::DoDrawTiledBorder(tube, rect, sides, size, texturer, border);
+    draw();
+}
+
+void TovixMetaFileRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,
+                                        unsigned size, Texture::CTextureBase* texturer,
+                                        RC_BorderFlags border) {
+    DrawFineEnough(rect, size,
+                   [&] { CRenderContext::DoDrawTiledBorder(tube, rect, sides, size, texturer, border); });
+}
+
+void TovixMetaFileRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString& name,
+                                       const CFrameParams& frame) {
+    const double units = std::min(std::abs(frame.logicalUnits.GetX()), std::abs(frame.logicalUnits.GetY()));
+    const double band = std::min(picture->Width(), picture->Height()) / 3. * units; // as of nine equal pieces
+    DrawFineEnough(rect, band, [&] { CRenderContext::DoDrawTiledFrame(picture, rect, name, frame); });
 }
 
 void TovixMetaFileRC::PlayMetaFileFromHandle(const MetafileHandle& file, const CRect& rect,

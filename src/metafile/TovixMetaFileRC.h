@@ -28,8 +28,8 @@ private:
 //
 // Shapes, text and bitmaps are recorded with their pen, brush and edge; so are world transforms, meshes, clip
 // areas, recolouring, layers and blend backgrounds. Other state is not. Windows metafiles arrive as what they
-// draw, text given by glyphs as outlines, and a tiled border as a picture of the resolution that is set by
-// then. DrawBitmap with a path and DrawTiledFrame record nothing.
+// draw, text given by glyphs as outlines, and tiled borders and frames as pictures of the resolution that is
+// set by then. DrawBitmap with a path records nothing.
 class TovixMetaFileRC : public CRenderContext {
 public:
     explicit TovixMetaFileRC(bool hostFlag = true);
@@ -117,6 +117,7 @@ protected:
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
     void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
                            Texture::CTextureBase*, RC_BorderFlags) override;
+    void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&) override;
     void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
                                 int options) override;
     void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
@@ -133,6 +134,8 @@ private:
     void OpenGroup(std::unique_ptr<TMRTransform>);
     template <class Step>
     void End(Step);
+    template <class Drawing>
+    void DrawFineEnough(const CRect&, double thinnestBand, Drawing);
 
     std::unique_ptr<TMetaFile>       metafile;
     std::unique_ptr<AttributeCopies> copies;

@@ -344,9 +344,11 @@ protected:
     virtual void DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*);
     virtual void DoDrawBitmapWithMask(const CBitmap*, const CRect&, const Kernel::CPtr<CMemoryBitmap>& mask,
                                       const CString& name);
+
+    // Through DoDrawBitmap
     virtual void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&);
     virtual void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
-                                   Texture::CTextureBase*, RC_BorderFlags); // through DoDrawBitmap
+                                   Texture::CTextureBase*, RC_BorderFlags);
 
     // For playing a handle: the registered player, or a picture box
     void PlayWithRegisteredPlayer(const MetafileHandle&, const CRect&, const CString& name, int options,

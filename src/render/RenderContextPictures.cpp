@@ -5,7 +5,7 @@
 #include "src/attributes/FineLine.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MemoryBitmap.h"
-#include "src/fills/pictures/FrameParams.h"
+#include "src/fills/pictures/TiledFrame.h"
 #include "src/render/DrawingSessions.h"
 #include "src/text/PictureName.h"
 
@@ -150,8 +150,14 @@ void CRenderContext::DoDrawBitmapWithMask(const CBitmap* bitmap, const CRect& re
     DoDrawBitmap(masked ? CopyWithMask(*bitmap, *mask, smooth).get() : bitmap, rect, name);
 }
 
-void CRenderContext::DoDrawTiledFrame(const CBitmap*, const CRect&, const CString&, const CFrameParams&) {
-    TC_VERIFY(!"this kind cannot draw it");
+// As a picture that no brush recolours.
+void CRenderContext::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString& name,
+                                      const CFrameParams& frame) {
+    const TiledFrame composed = ComposeTiledFrame(*picture, rect, frame, GetRasterTransform(), std::nullopt);
+    if (!composed.bitmap)
+        return;
+    const CBrushSession plain(this, CGDIBrush(CFill::GetNull(), CurrentBrush()->GetTransparency()));
+    DoDrawBitmap(composed.bitmap.get(), rect, name);
 }
 
 // ---- Resources

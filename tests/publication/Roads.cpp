@@ -544,13 +544,8 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     const Names blends = {"* blend"};
     // The own metafile records only some of the state, and a picture of 16 bits with 24, so that its key
     // colour misses.
-    const Names own = ragged + Names{"tiled frame",
-                                     "shade",
-                                     "brightness",
-                                     "paper",
-                                     "pixel clip",
-                                     "nested pixel clip",
-                                     "recoloured by the brush",
+    const Names own = ragged + Names{"shade",           "brightness",        "paper",
+                                     "pixel clip",      "nested pixel clip", "recoloured by the brush",
                                      "* layout=16 bits"};
     // What a target has nothing to push for. The next push takes the place of a transform that was set, and
     // warps bend only pictures and plain fills. A border comes as a picture, which goes on where a warp moves

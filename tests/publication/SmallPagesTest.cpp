@@ -254,6 +254,17 @@ void DrawBlendingShapesThatMeet(CRenderContext& page) {
     }
 }
 
+// The brush gives it nothing but its opacity.
+void DrawTranslucentFrame(CRenderContext& page) {
+    CFrameParams frame;
+    frame.portal       = {30, 30, 60, 60};
+    frame.logicalUnits = T2DLtScale(300);
+    const CBrushSession brush(&page, CGDIBrush(coral, 150));
+    const bool          recolours = page.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+    page.DrawTiledFrame(MakePicture("", 1).get(), middle, {}, frame);
+    page.SetRCFlag(RC_Flags::RecolourBitmaps, recolours);
+}
+
 // Its record must not get more pixels than can be read again.
 void DrawSqueezedMoulding(CRenderContext& page) {
     const CTransformSession squeezed(&page, T2DLtGeneral(1, -0.07, 0, 0, 0, 80'000));
@@ -1432,6 +1443,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"movie", DrawBlendedPictureBesideAChain},
                          {"movie", DrawBlendingSprayOnARing},
                          {"movie", DrawBlendingShapesOnARing},
+                         {"own", DrawTranslucentFrame},
+                         {"own-target", DrawTranslucentFrame},
                          {"own-target", DrawSqueezedMoulding},
                          {"movie", DrawBlendingShapesThatMeet},
                          {"tree-pdf", DrawBlendingDotsThatOverlap},

@@ -396,6 +396,12 @@ TEST(TargetPictureFills, AStretchedOneFollowsTheTransform) {
     EXPECT_EQ(sheet.GetWords(), (Words{0, 0, red, red, green, green}));
 }
 
+TEST(TargetPictureFills, APartLiesWhereItWouldInTheWholePicture) {
+    const auto fill = Stretched(BitmapOf(Layout::Bgr32, {red, green}), {0, 0, 6, 1});
+    fill->SetPartOfPicture({1, 0, 3, 1}, {6, 1});
+    EXPECT_EQ(Filled(*fill, 6), (Words{red, red, green, green, green, green}));
+}
+
 TEST(TargetPictureFills, AreRecolouredShadedAndFaded) {
     const CCMYKColour cyan(0xFF000000), yellow(0x0000FF00);
     const CRGBColour  scarlet(RGB(255, 0, 0)), navy(RGB(0, 0, 255));

@@ -121,6 +121,11 @@ void CFillBitmap::SetPartOfPicture(const CRect& held, CSize size) {
     whole = size;
 }
 
+T2DDblRect CFillBitmap::GetWholePicture() const {
+    const CSize size = !part.IsRectEmpty() ? whole : bitmap ? bitmap->Size() : CSize();
+    return {double(-part.left), double(size.cx - part.left), double(-part.top), double(size.cy - part.top)};
+}
+
 void CFillBitmap::SetParamsForTiledFrame(const CFrameParams& params) {
     framed = true;
     frame  = params;

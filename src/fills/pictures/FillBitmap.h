@@ -1,5 +1,4 @@
-// Fills a shape with a picture: tiled over the lattice of three points, stretched once over a rectangle, or
-// as a frame, which its render context draws.
+// Fills a shape with a picture: tiled over the lattice of three points, or stretched once over a rectangle.
 #pragma once
 
 #include "src/fills/gradients/FillGradient.h"
@@ -37,10 +36,13 @@ public:
     virtual void SetControlsForTiling(const T2DDblPoint& centre, const T2DDblPoint& radius1,
                                       const T2DDblPoint& radius2);
     virtual void SetControlsForNonTiling(const T2DDblRect&);
+
+    // Keeps a frame for the host, which draws it by DrawTiledFrame. The fill then leaves shapes empty.
     virtual void SetParamsForTiledFrame(const CFrameParams&);
 
     // The picture holds only so much of a larger one, which the rectangle is for: all that can be seen.
-    void SetPartOfPicture(const CRect& held, CSize size);
+    void       SetPartOfPicture(const CRect& held, CSize size);
+    T2DDblRect GetWholePicture() const; // in pixels of what is held
 
     bool                IsTiling() const { return tiling; }
     bool                IsFramedBitmap() const { return framed; }

@@ -19,6 +19,9 @@ public:
     void SetGrain(int value) { grain = value; }
     void SetSeed(int value) { seed = value; }
     void SetResolution(int cells) { resolution = cells; }
+
+    // Every other tile. Render targets repeat them all alike, unless shade, recolour or other adjustments of
+    // the fill are set.
     void SetTileInverted(bool mirrored) { tileInverted = mirrored; }
 
     Fill::Type GetType() const override { return Fill::Other; }

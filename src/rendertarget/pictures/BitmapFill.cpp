@@ -19,7 +19,7 @@ T2DLtGeneral GetPlacement(const CFillBitmap& fill, double width, double height) 
         placement.Set({width / 2, height / 2}, {width, height / 2}, {width / 2, 0}, fill.GetCentre(),
                       fill.GetRadius1(), fill.GetRadius2());
     else
-        placement.Set(fill.GetNonTilingRect(), T2DDblRect(0, width, 0, height));
+        placement.Set(fill.GetNonTilingRect(), fill.GetWholePicture());
     return placement;
 }
 
