@@ -93,10 +93,10 @@ namespace Formats = Kernel::SupportedFormat;
 inline constexpr int compressionSteps[] = {1, 5, 10, 15, 20, 25, 30, 40, 50, 60, 70, 80, 90, 100};
 
 struct LibPNG : Front<LibPNG> {
-    static constexpr ImportLib::ExportCaps s_ExportCaps{
-        Formats::Pal8 | Formats::Bgr32 | Formats::Bgr64,
-        Formats::Grey8 | Formats::Grey16 | Formats::Pal4 | Formats::Pal8 | Formats::Bgr24 | Formats::Bgr48,
-        true, true};
+    static constexpr ImportLib::ExportCaps s_ExportCaps{Formats::Pal8 | Formats::Bgr32 | Formats::Bgr64,
+                                                        Formats::Grey8 | Formats::Grey16 | Formats::Pal4 |
+                                                            Formats::Pal8 | Formats::Bgr24 | Formats::Bgr48,
+                                                        true, true};
 
     static const Codec& GetCodec();
 };

@@ -310,8 +310,11 @@ COLORREF CPDFDevice::GetGreyOnPlate(const CColour& colour) const {
 }
 
 std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {
-    if (colour && IsPlate(GetDrawMode()))
-        return std::make_unique<CRGBColour>(GetGreyOnPlate(*colour));
+    if (colour && IsPlate(GetDrawMode())) {
+        auto grey = std::make_unique<CRGBColour>(GetGreyOnPlate(*colour));
+        grey->SetDeviceCol();
+        return grey;
+    }
     const CColour* const recolour = GetReColour();
     const CColour* const spot     = recolour ? recolour : colour;
     if (!colour || !StaysOnItsPlate(*spot) || (!recolour && GetShade() == 0))

@@ -72,8 +72,9 @@ public:
     virtual bool    CanNormalize() const { return false; }
     virtual void    SetIgnoreICCProfile(bool) {}
 
-    // Null: it has none. Pictures keep their proportions, in the middle of a bitmap of the size that was asked
-    // for; own metafiles answer a smaller bitmap. Windows metafiles fill the size: ask for their proportions.
+    // Null: it has none. Pictures keep their proportions, in the middle of a bitmap of the size that was
+    // asked for; own metafiles answer a smaller bitmap. Windows metafiles fill the size: ask for their
+    // proportions.
     virtual Kernel::CPtr<CLtBitmap> GetPreview(const CSize&, bool /*allowTransparent*/) { return nullptr; }
     static Kernel::CPtr<CLtBitmap>  GetSystemThumbnail(const CString& path); // 256 x 256; null: no picture
 

@@ -349,7 +349,6 @@ TEST_F(PdfPlates, TextLiesOnTheTranslucentOutlinesOfTextsBeforeIt) {
     write({50, 50, 150, 150}).pen          = shadow;
     write({60, 60, 140, 140}).brush        = MakePtr<CGDIBrush>(&coral);
     write({300, 100, 320, 120}).brush      = MakePtr<CGDIBrush>(&black);
-    settings.embedFonts                    = true;
     for (const auto version : {PDFSettings::Pdf14, PDFSettings::Pdf17})
         for (const bool overprints : {false, true})
             for (const bool recorded : {false, true}) {
