@@ -121,10 +121,11 @@ int Distance(COLORREF a, COLORREF b) {
 // An even colour has soft edges around it, which draw the mean of its entry away: black is to stay black. So
 // an entry becomes the colour that it mostly stands for. Of two entries, the one for paper tells that the
 // other is ink, and ink in lines so thin that they are all edge is the colour farthest from the paper.
-// Photographs have no such colours, and keep their means.
+// Photographs have no such colours, and keep their means. So do two entries for pictures of many colours, of
+// which a part would else go over to the other entry, and be lost.
 void TakeEvenColours(std::vector<RGBQUAD>& palette, std::span<const Sample> samples) {
     struct Share {
-        double        weight   = 0;
+        double        weight = 0, lost = 0;
         const Sample* foremost = nullptr;
     };
     TovixPixels::PaletteFinder finder(palette);
@@ -136,20 +137,31 @@ void TakeEvenColours(std::vector<RGBQUAD>& palette, std::span<const Sample> samp
             share.foremost = &sample;
     }
 
-    const int  few    = palette.size() <= 2 ? 4 : 2; // it has to be one pixel in so many
+    const bool isPair = palette.size() == 2;
     const auto isEven = [&](const Share& share) {
-        return share.foremost && share.foremost->mass.weight * few >= share.weight;
+        return share.foremost && share.foremost->mass.weight >= share.weight * (isPair ? 0.25 : 0.75);
     };
+    std::vector<RGBQUAD> even = palette;
     for (size_t i = 0; i < palette.size(); ++i)
         if (isEven(shares[i]))
-            palette[i] = TovixPixels::ToQuad(shares[i].foremost->colour);
-        else if (palette.size() == 2 && isEven(shares[1 - i])) {
+            even[i] = TovixPixels::ToQuad(shares[i].foremost->colour);
+        else if (isPair && isEven(shares[1 - i])) {
             const COLORREF paper    = shares[1 - i].foremost->colour;
             const auto     distance = [&](const Sample& sample) {
                 return size_t(finder(sample.colour)) == i ? Distance(sample.colour, paper) : -1;
             };
-            palette[i] = TovixPixels::ToQuad(std::ranges::max_element(samples, {}, distance)->colour);
+            even[i] = TovixPixels::ToQuad(std::ranges::max_element(samples, {}, distance)->colour);
         }
+
+    if (isPair) {
+        TovixPixels::PaletteFinder chooses(even);
+        for (const Sample& sample : samples)
+            if (const auto before = finder(sample.colour); chooses(sample.colour) != before)
+                shares[before].lost += sample.mass.weight;
+        if (std::ranges::any_of(shares, [](const Share& share) { return share.lost > share.weight / 3; }))
+            return;
+    }
+    palette = std::move(even);
 }
 
 } // namespace

@@ -80,6 +80,18 @@ TEST(Quantizer, EvenColoursKeepTheirsBesideSoftEdges) {
         }
 }
 
+TEST(Quantizer, LightColoursDoNotTurnIntoPaperBesideABlackOne) {
+    constexpr uint64_t white = 0xFFFFFF, black = 0, blues[] = {0xA08C80, 0xA08C82, 0xA08C84};
+    Words              words(3000, white);
+    words.insert(words.end(), 900, black);
+    for (const uint64_t blue : blues)
+        words.insert(words.end(), 500, blue);
+    const auto    palette = Quantise(Picture(Layout::Rgb24, words), 2);
+    PaletteFinder choose(palette);
+    for (const uint64_t blue : blues)
+        EXPECT_EQ(choose(blue), choose(black));
+}
+
 TEST(Quantizer, ErrsLessThanPillowsMedianCut) {
     const TempFolder folder;
     for (const View& picture :
