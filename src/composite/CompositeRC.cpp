@@ -232,8 +232,25 @@ void CCompositeRC::ProcessTextOut(CPoint origin, const CString& characters, cons
     FillOrStrokeText(run, penFirst);
 }
 
+// Readers paint the outlines of a text in one. Where translucent ones of several letters meet, that shows.
+bool CCompositeRC::DoesOverlapOfLinesShow(const TextRun& run) const {
+    if (!IsValidPen() || !IsTransparentPen())
+        return false;
+    const auto pieces = GetTextCurves(run, *CurrentFont());
+    CRect      lines; // of the letters before
+    for (const auto& piece : pieces->curves) {
+        if (piece->IsEmpty())
+            continue;
+        const CRect line = LineStyle()->GetBBox(*piece);
+        if (CRect shared; shared.IntersectRect(lines, line))
+            return true;
+        lines.UnionRect(lines, line);
+    }
+    return false;
+}
+
 bool CCompositeRC::DrawTextNatively(const TextRun& run) {
-    if (!CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), GetPenToDraw()))
+    if (!CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), GetPenToDraw()) || DoesOverlapOfLinesShow(run))
         return false;
     CCompositeDevice& device = *GetCompositeDevice();
     device.SetBrushAndPen(CurrentBrush(), GetPenToDraw());

@@ -224,6 +224,7 @@ private:
 
     void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
     bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must
+    bool DoesOverlapOfLinesShow(const TextRun&) const;
     void FillOrStrokeText(const TextRun&, bool fill);
     void StrokeAsTransparent(const Shape&);
     void SolidFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);

@@ -158,6 +158,13 @@ void DrawLettersWithAVeiledLine(CRenderContext& page) {
     page.TextOutW(CPoint(20'000, 150'000), u"Oh");
 }
 
+void DrawLettersWhoseVeiledLinesMeet(CRenderContext& page) {
+    const CFontSession  font(&page, MakeFont(u"Liberation Sans", 36'000, true));
+    const CBrushSession brush(&page, gold);
+    const CPenSession   pen(&page, blue, 40000.0, BYTE(129));
+    page.TextOutW(CPoint(69'000, 76'000), u"AB");
+}
+
 // Each lies on the line of the one before, not on paper.
 void DrawTranslucentLettersWithAWideLine(CRenderContext& page) {
     const CFillSolid green(RGB(20, 120, 60)), pink(RGB(214, 92, 130));
@@ -1582,6 +1589,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-pdf", DrawPictureWithAnEdgeThatGrows},
                          {"target", DrawPictureWithAnEdgeThatGrowsUnderAWarp},
                          {"pdf", DrawTipWithAWideLine},
+                         {"pdf", DrawLettersWhoseVeiledLinesMeet},
                          {"emf", DrawTipWithAWideLine}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
