@@ -255,7 +255,7 @@ void CBitmapRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRe
                                        int options) {
     if (ShowsPictureBoxes())
         DrawPictureBox(rect, name, true);
-    else if (WantsMetafilesWhole() && GetBitmapDC() && !GetDevice()->AlphaDestination() &&
+    else if (GetBitmapDC() && WantsMetafilesWhole() && !GetDevice()->AlphaDestination() &&
              !CurrentBrush()->IsTransparent()) // a device context knows no opacities
         DevicePlayMetaFileFromHandle(metafile, rect, name, options);
     else

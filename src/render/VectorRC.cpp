@@ -32,10 +32,6 @@ T2DPolyCurve MakeCurves(const T2DPolyPolygon& polygons, std::optional<double> to
     return shape;
 }
 
-bool WantsPictureBoxes(const CRenderContext& context) {
-    return context.GetRCFlag(RC_Flags::PictureBoxes) || context.GetPicMode() == RC_PicMode::Box;
-}
-
 // In 8, 24 or 32 bits, where its class can be changed to them. Inks with alpha need 40.
 Kernel::CPtr<const CBitmap> GetFillPicture(const CBitmap& bitmap) {
     const auto  suits = [](int depth) { return depth == 8 || depth == 24 || depth == 32; };
@@ -277,7 +273,7 @@ Kernel::CPtr<CGDIBrush> CVectorRC::MakePictureBrush(const CBitmap& given, const 
 }
 
 void CVectorRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
-    if (!bitmap || WantsPictureBoxes(*this))
+    if (!bitmap || ShowsPictureBoxes())
         return DrawPictureBox(rect, name, true);
     if (const auto brush = MakePictureBrush(*bitmap, rect)) {
         const CBrushSession picture(this, *brush);
@@ -294,7 +290,7 @@ void CVectorRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, con
 
 void CVectorRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,
                                        int options) {
-    if (WantsPictureBoxes(*this))
+    if (ShowsPictureBoxes())
         DrawPictureBox(rect, name, true);
     else
         PlayToRecord(metafile, rect, name, options, 300);

@@ -251,6 +251,9 @@ TEST(BitmapRC, AMetafileIsPlayedAsThePictureModeSaysAndStaysInItsRectangle) {
         EXPECT_EQ(canvas.At(20, 8), white);
         EXPECT_EQ(canvas.GetObjectCount(), 1u);
     }
+    CBitmapRC withoutPage;
+    withoutPage.SetPicMode(RC_PicMode::Whole);
+    withoutPage.PlayMetaFile(std::make_shared<const TovixDC::Emf>(), CRect(10, 10, 30, 30));
     SetMetafilePlayer(previous);
 }
 
