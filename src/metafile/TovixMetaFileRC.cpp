@@ -8,6 +8,8 @@
 #include "src/metafile/StateRecords.h"
 #include "src/render/DrawingSessions.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 TovixMetaFileRC::TovixMetaFileRC(bool hostFlag) : CRenderContext(RC_ColourOrder::Bgr) {

@@ -6,6 +6,8 @@
 #include "platform/objects/FileName.h"
 #include "src/text/Font.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 CGDIFont MakePictureNameFont(int height) {
