@@ -136,7 +136,7 @@ void LoadGif(Bytes file) {
     GifFileType* gif = DGifOpen(
         &input,
         [](GifFileType* from, BYTE* to, int count) {
-            return int(static_cast<Input*>(from->UserData)->Read(to, count));
+        return int(static_cast<Input*>(from->UserData)->Read(to, count));
         },
         nullptr);
     DGifSlurp(gif);
@@ -148,7 +148,7 @@ void SaveGif(const View& view) {
     GifFileType* gif = EGifOpen(
         &output,
         [](GifFileType* to, const BYTE* bytes, int count) {
-            return count * static_cast<Output*>(to->UserData)->Write(bytes, count);
+        return count * static_cast<Output*>(to->UserData)->Write(bytes, count);
         },
         nullptr);
     GifColorType         colours[256] = {};

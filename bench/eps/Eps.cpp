@@ -46,8 +46,8 @@ int main() {
     bench::Compare(
         "importing and playing at 300 dpi",
         [&] {
-            PlayTMetaFileToBitmap(ImportEPS(file, &wishes, nullptr).get(), {2479, 3508},
-                                  Kernel::ColourOrder::Bgr, false, false);
+        PlayTMetaFileToBitmap(ImportEPS(file, &wishes, nullptr).get(), {2479, 3508}, Kernel::ColourOrder::Bgr,
+                              false, false);
         },
         "Ghostscript to pixels",
         ghostscript({"-sDEVICE=ppmraw", "-r300", "-dGraphicsAlphaBits=4", "in.eps"}));

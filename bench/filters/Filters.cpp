@@ -44,9 +44,9 @@ void Measure(FilterManager& filters) {
         Compare(
             "preview of 256 from " + name,
             [&] {
-                Filter::Previews previews;
-                filters.GetPreview(FromUtf8(name), previews, {256, 256});
-                return !previews.empty();
+            Filter::Previews previews;
+            filters.GetPreview(FromUtf8(name), previews, {256, 256});
+            return !previews.empty();
             },
             vips, "vipsthumbnail -s 256 -o x.v " + name);
 
@@ -65,11 +65,11 @@ void Measure(FilterManager& filters) {
     Compare(
         "6 megapixels to a dithered GIF",
         [&] {
-            const auto    picture = filters.Load(u"small.tif");
-            tagExportInfo settings;
-            filters.DefaultExportSettings(settings, FormatId::Gif, picture.get(), -1, 0, true);
-            settings.SetDither(DitherMode::FloydSteinberg);
-            return filters.Save(picture.get(), u"x.gif", FormatId::Gif, &settings);
+        const auto    picture = filters.Load(u"small.tif");
+        tagExportInfo settings;
+        filters.DefaultExportSettings(settings, FormatId::Gif, picture.get(), -1, 0, true);
+        settings.SetDither(DitherMode::FloydSteinberg);
+        return filters.Save(picture.get(), u"x.gif", FormatId::Gif, &settings);
         },
         magick, "convert small.tif x.gif");
 

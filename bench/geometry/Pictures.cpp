@@ -45,8 +45,8 @@ void MeasureResizing() {
         "resize 24 to 1.5 megapixels, triangle filter",
         [&] { ResampleBitmap(target, source, ResampleOption::Smooth); }, "pixman separable",
         [&] {
-            pixman_image_composite32(PIXMAN_OP_SRC, from, nullptr, to, 0, 0, 0, 0, 0, 0, target.width,
-                                     target.height);
+        pixman_image_composite32(PIXMAN_OP_SRC, from, nullptr, to, 0, 0, 0, 0, 0, 0, target.width,
+                                 target.height);
         });
     std::free(triangle);
     pixman_image_unref(from);
@@ -82,7 +82,7 @@ void MeasureTexturing(const std::string& what, Layout layout, double zoom) {
     bench::Compare(
         what,
         [&] {
-            Texture::Draw(page, nullptr, {&quad, 1}, &source, {.smoothEdges = true, .opaqueTarget = true});
+        Texture::Draw(page, nullptr, {&quad, 1}, &source, {.smoothEdges = true, .opaqueTarget = true});
         },
         "cairo bilinear", [&] { cairo_fill_preserve(context); });
     cairo_destroy(context);

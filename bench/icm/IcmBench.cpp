@@ -29,8 +29,8 @@ void Compare(const std::string& what, const Side& from, const Side& to) {
         bench::Compare(
             what + ", threads: " + std::to_string(threads),
             [&] {
-                TovixICM::Bitmap(ours, source.bits, from.Format(), source.width, source.height, source.pitch,
-                                 target.bits, to.Format(), target.pitch);
+            TovixICM::Bitmap(ours, source.bits, from.Format(), source.width, source.height, source.pitch,
+                             target.bits, to.Format(), target.pitch);
             },
             "lcms2", [&] { theirs(target, source); }, threads);
 }

@@ -67,17 +67,17 @@ void CompareWithAgg(const std::string& what, const T2DArrayPoint& path, int time
     bench::Compare(
         what, [&] { kept = Outline(style, path, times); }, "AGG conv_stroke",
         [&] {
-            agg::conv_stroke stroke(line);
-            stroke.width(width);
-            stroke.line_join(join == CLineStyle::Join_Rounded ? agg::round_join : agg::miter_join_revert);
-            stroke.approximation_scale(0.125 / (flatness / 4));
-            for (int i = 0; i < times; ++i) {
-                size_t points = 0;
-                stroke.rewind(0);
-                for (double x, y; !agg::is_stop(stroke.vertex(&x, &y));)
-                    points += x + y > -1e9;
-                kept = points;
-            }
+        agg::conv_stroke stroke(line);
+        stroke.width(width);
+        stroke.line_join(join == CLineStyle::Join_Rounded ? agg::round_join : agg::miter_join_revert);
+        stroke.approximation_scale(0.125 / (flatness / 4));
+        for (int i = 0; i < times; ++i) {
+            size_t points = 0;
+            stroke.rewind(0);
+            for (double x, y; !agg::is_stop(stroke.vertex(&x, &y));)
+                points += x + y > -1e9;
+            kept = points;
+        }
         });
 }
 

@@ -78,7 +78,7 @@ void CompareGradients() {
     Report(
         "mesh gradient as spans, as devices take it",
         [&] {
-            DrawSpans(map, *fill.Prepare({}, SpanFormat::Bgra, whole), {SpanFormat::Bgra, whole});
+        DrawSpans(map, *fill.Prepare({}, SpanFormat::Bgra, whole), {SpanFormat::Bgra, whole});
         },
         "cairo", cairo);
 }

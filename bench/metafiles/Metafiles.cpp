@@ -86,8 +86,8 @@ std::string WriteScript(cairo_surface_t* recording) {
     std::string           script;
     cairo_device_t* const device = cairo_script_create_for_stream(
         [](void* text, const unsigned char* bytes, unsigned length) {
-            static_cast<std::string*>(text)->append(reinterpret_cast<const char*>(bytes), length);
-            return CAIRO_STATUS_SUCCESS;
+        static_cast<std::string*>(text)->append(reinterpret_cast<const char*>(bytes), length);
+        return CAIRO_STATUS_SUCCESS;
         },
         &script);
     cairo_script_from_recording_surface(device, recording);

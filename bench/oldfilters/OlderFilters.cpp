@@ -27,8 +27,8 @@ void MeasureAnimation() {
     Compare(
         "animated GIF: 50 frames of 640 x 480, one palette",
         [&] {
-            LeadBitmapList converted = frames;
-            return CFilterLeadTools::ExportAsAnimatedGIF(u"ours.gif", &converted, nullptr, &options);
+        LeadBitmapList converted = frames;
+        return CFilterLeadTools::ExportAsAnimatedGIF(u"ours.gif", &converted, nullptr, &options);
         },
         Peer{"ImageMagick", "convert xc: null:"}, "convert frame*.bmp +remap theirs.gif");
 }
@@ -41,8 +41,8 @@ void MeasureConverter(FilterManager& filters) {
     Compare(
         "load an HP-GL plot",
         [&] {
-            file.push_back(';');
-            filters.Load(file, nullptr);
+        file.push_back(';');
+        filters.Load(file, nullptr);
         },
         "hp2xx", [] { Run("hp2xx -q -m png -d 96 -c 1234567 -f plot.png plot.hgl"); });
 }

@@ -63,17 +63,17 @@ inline void MeasureLetters(int dpi) {
     ReportProcessorTime(
         "    context",
         [&] {
-            forEachLine([&](CPoint at, const CString& text) {
-                context.TextOutW(at, text, TextAlign::Baseline | TextAlign::Left);
-            });
+        forEachLine([&](CPoint at, const CString& text) {
+            context.TextOutW(at, text, TextAlign::Baseline | TextAlign::Left);
+        });
         },
         "cairo", theirs);
     ReportProcessorTime(
         "    target",
         [&] {
-            forEachLine([&](CPoint at, const CString& text) {
-                target.DrawTextPos(at, text, {}, &brush, nullptr, &font, nullptr, 0, false);
-            });
+        forEachLine([&](CPoint at, const CString& text) {
+            target.DrawTextPos(at, text, {}, &brush, nullptr, &font, nullptr, 0, false);
+        });
         },
         "cairo", theirs);
 }
@@ -105,12 +105,12 @@ inline void MeasureGroups(int objects) {
         ReportProcessorTime(
             isolated ? "    target, isolated" : "    target",
             [&] {
-                target.PushTransparencyGroup({}, {.opacity = 128, .isolated = isolated});
-                for (int i = 0; i < objects; ++i) {
-                    const CGDIBrush brush(RGB(200, 10 * i, 0));
-                    target.DrawRectangle(place(i), &brush, nullptr);
-                }
-                target.PopTransparencyGroup();
+            target.PushTransparencyGroup({}, {.opacity = 128, .isolated = isolated});
+            for (int i = 0; i < objects; ++i) {
+                const CGDIBrush brush(RGB(200, 10 * i, 0));
+                target.DrawRectangle(place(i), &brush, nullptr);
+            }
+            target.PopTransparencyGroup();
             },
             "Qt", theirs);
     }

@@ -83,36 +83,36 @@ void ForEachShape(int page, Draw draw) {
 Job MakeShapes(int pages) {
     return {"50,000 polygons and curves", pages,
             [](CPDFDevice& device, int page) {
-                T2DPolyCurve curves;
-                T2DCurve&    curve = curves.curves.emplace_back();
-                ForEachShape(page, [&](const T2DArrayPoint& p, bool curved, COLORREF colour) {
-                    const CGDIBrush brush(colour);
-                    const int       count = int(p.size());
-                    device.SetBrushAndPen(&brush, nullptr);
-                    if (!curved)
-                        return device.PolyPolygon(p.data(), &count, 1, true);
-                    curve.StartCurve(p[0]);
-                    for (int i = 1; i < count; i += 3)
-                        curve.AddCubic(p[i], p[i + 1], p[i + 2]);
-                    curve.SetIsClosed(true);
-                    return device.PolyCurve(curves);
-                });
+        T2DPolyCurve curves;
+        T2DCurve&    curve = curves.curves.emplace_back();
+        ForEachShape(page, [&](const T2DArrayPoint& p, bool curved, COLORREF colour) {
+            const CGDIBrush brush(colour);
+            const int       count = int(p.size());
+            device.SetBrushAndPen(&brush, nullptr);
+            if (!curved)
+                return device.PolyPolygon(p.data(), &count, 1, true);
+            curve.StartCurve(p[0]);
+            for (int i = 1; i < count; i += 3)
+                curve.AddCubic(p[i], p[i + 1], p[i + 2]);
+            curve.SetIsClosed(true);
+            return device.PolyCurve(curves);
+        });
             },
             [](cairo_t* cairo, int page) {
-                ForEachShape(page, [&](const T2DArrayPoint& p, bool curved, COLORREF colour) {
-                    cairo_set_source_rgb(cairo, BYTE(colour) / 255.0, BYTE(colour >> 8) / 255.0,
-                                         BYTE(colour >> 16) / 255.0);
-                    cairo_move_to(cairo, p[0].x / 1e3, p[0].y / 1e3);
-                    for (size_t i = 1; i < p.size(); i += curved ? 3 : 1)
-                        if (curved)
-                            cairo_curve_to(cairo, p[i].x / 1e3, p[i].y / 1e3, p[i + 1].x / 1e3,
-                                           p[i + 1].y / 1e3, p[i + 2].x / 1e3, p[i + 2].y / 1e3);
-                        else
-                            cairo_line_to(cairo, p[i].x / 1e3, p[i].y / 1e3);
-                    cairo_close_path(cairo);
-                    cairo_fill(cairo);
-                });
-            }};
+        ForEachShape(page, [&](const T2DArrayPoint& p, bool curved, COLORREF colour) {
+            cairo_set_source_rgb(cairo, BYTE(colour) / 255.0, BYTE(colour >> 8) / 255.0,
+                                 BYTE(colour >> 16) / 255.0);
+            cairo_move_to(cairo, p[0].x / 1e3, p[0].y / 1e3);
+            for (size_t i = 1; i < p.size(); i += curved ? 3 : 1)
+                if (curved)
+                    cairo_curve_to(cairo, p[i].x / 1e3, p[i].y / 1e3, p[i + 1].x / 1e3, p[i + 1].y / 1e3,
+                                   p[i + 2].x / 1e3, p[i + 2].y / 1e3);
+                else
+                    cairo_line_to(cairo, p[i].x / 1e3, p[i].y / 1e3);
+            cairo_close_path(cairo);
+            cairo_fill(cairo);
+        });
+    }};
 }
 
 template <class Draw>
@@ -133,22 +133,20 @@ void ForEachLine(int page, Draw draw) {
 Job MakeText() {
     return {"8,000 lines of text", 20,
             [font = CGDIFont(u"DejaVu Sans", -7000)](CPDFDevice& device, int page) {
-                device.SetFont(&font);
-                device.SetBrushAndPen(CGDIBrush::GetStockBlack(), nullptr);
-                ForEachLine(page, [&](CPoint at, const std::string& line) {
-                    device.ProcessTextOut({at.x * 1000, at.y * 1000}, FromUtf8(line), nullptr, nullptr, {},
-                                          false);
-                });
+        device.SetFont(&font);
+        device.SetBrushAndPen(CGDIBrush::GetStockBlack(), nullptr);
+        ForEachLine(page, [&](CPoint at, const std::string& line) {
+            device.ProcessTextOut({at.x * 1000, at.y * 1000}, FromUtf8(line), nullptr, nullptr, {}, false);
+        });
             },
             [](cairo_t* cairo, int page) {
-                cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL,
-                                       CAIRO_FONT_WEIGHT_NORMAL);
-                cairo_set_font_size(cairo, 7);
-                ForEachLine(page, [&](CPoint at, const std::string& line) {
-                    cairo_move_to(cairo, at.x, at.y);
-                    cairo_show_text(cairo, line.c_str());
-                });
-            }};
+        cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
+        cairo_set_font_size(cairo, 7);
+        ForEachLine(page, [&](CPoint at, const std::string& line) {
+            cairo_move_to(cairo, at.x, at.y);
+            cairo_show_text(cairo, line.c_str());
+        });
+    }};
 }
 
 constexpr CSize photoSize(1600, 1200);
@@ -180,18 +178,18 @@ Job MakeJobOfPictures(const std::string& name, int pages, int pagesToPhoto,
     const auto getIndex = [=, count = int(photos.size())](int page) { return page / pagesToPhoto % count; };
     return {name, pages,
             [=](CPDFDevice& device, int page) {
-                if (page % pagesToPhoto == 0)
-                    device.DrawBitmap(photos[getIndex(page)].get(), {0, 0, 400'000, 300'000}, {},
-                                      CGDIBrush::GetNull(), nullptr);
+        if (page % pagesToPhoto == 0)
+            device.DrawBitmap(photos[getIndex(page)].get(), {0, 0, 400'000, 300'000}, {},
+                              CGDIBrush::GetNull(), nullptr);
             },
             [=](cairo_t* cairo, int page) {
-                if (page % pagesToPhoto != 0)
-                    return;
-                cairo_identity_matrix(cairo);
-                cairo_scale(cairo, 0.25, 0.25);
-                cairo_set_source_surface(cairo, surfaces[getIndex(page)].get(), 0, 0);
-                cairo_paint(cairo);
-            }};
+        if (page % pagesToPhoto != 0)
+            return;
+        cairo_identity_matrix(cairo);
+        cairo_scale(cairo, 0.25, 0.25);
+        cairo_set_source_surface(cairo, surfaces[getIndex(page)].get(), 0, 0);
+        cairo_paint(cairo);
+    }};
 }
 
 // As JPEG, in processor time

@@ -62,20 +62,20 @@ void MeasureText() {
     Measure(
         "20 pages of 400 short lines", 20,
         [&](CPrinterRC& context, int) {
-            CDC& dc = *context.GetDeviceDC();
-            dc.SelectObject(&font);
-            dc.SetBkMode(TRANSPARENT);
-            for (int i = 0; i < 400; ++i)
-                dc.ExtTextOut(i % 5 * 940, i / 5 * 83, 0, nullptr, text);
+        CDC& dc = *context.GetDeviceDC();
+        dc.SelectObject(&font);
+        dc.SetBkMode(TRANSPARENT);
+        for (int i = 0; i < 400; ++i)
+            dc.ExtTextOut(i % 5 * 940, i / 5 * 83, 0, nullptr, text);
         },
         [&](cairo_t* cairo, int) {
-            cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
-            cairo_set_font_size(cairo, 8);
-            for (int i = 0; i < 400; ++i) {
-                cairo_move_to(cairo, 12 + i % 5 * 113, 20 + i / 5 * 10);
-                cairo_show_text(cairo, words);
-            }
-        });
+        cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
+        cairo_set_font_size(cairo, 8);
+        for (int i = 0; i < 400; ++i) {
+            cairo_move_to(cairo, 12 + i % 5 * 113, 20 + i / 5 * 10);
+            cairo_show_text(cairo, words);
+        }
+    });
 }
 
 void MeasurePictures() {
@@ -91,13 +91,13 @@ void MeasurePictures() {
     Measure(
         "six photographs of 1600 x 1200", 6, [&](CPrinterRC& context, int) { context.Render(&page); },
         [&](cairo_t* cairo, int) {
-            cairo_surface_t* picture = cairo_image_surface_create_for_data(
-                std::min(view.Row(0), view.Row(1199)), CAIRO_FORMAT_RGB24, 1600, 1200, 6400);
-            cairo_identity_matrix(cairo);
-            cairo_scale(cairo, 0.25, 0.25);
-            cairo_set_source_surface(cairo, picture, 0, 0);
-            cairo_paint(cairo);
-            cairo_surface_destroy(picture);
+        cairo_surface_t* picture = cairo_image_surface_create_for_data(std::min(view.Row(0), view.Row(1199)),
+                                                                       CAIRO_FORMAT_RGB24, 1600, 1200, 6400);
+        cairo_identity_matrix(cairo);
+        cairo_scale(cairo, 0.25, 0.25);
+        cairo_set_source_surface(cairo, picture, 0, 0);
+        cairo_paint(cairo);
+        cairo_surface_destroy(picture);
         });
 }
 

@@ -64,9 +64,9 @@ int main() {
     Compare(
         "From level 0 to 3 (goal: x6.7)",
         [&] {
-            BitmapResource copy(*full);
-            copy.SetSubSamplingIndex(3, true, false, false);
-            return copy.GetSize().cx == 750;
+        BitmapResource copy(*full);
+        copy.SetSubSamplingIndex(3, true, false, false);
+        return copy.GetSize().cx == 750;
         },
         vips, thumbnail("a.jpg"));
 

@@ -1,4 +1,5 @@
-// How long a host starts before its first line runs: the work of loading the library and all that it stands on
+// How long a host starts before its first line runs: the work of loading the library and all that it stands
+// on
 #include "bench/support/Programs.h"
 
 #include <TovixGDI/Bitmaps.h>

@@ -111,8 +111,8 @@ std::vector<Loaded> SaveAndLoad(CSize size) {
          {&ForeignFile::Psd, &ForeignFile::Pcx, &ForeignFile::SunRaster, &ForeignFile::Targa})
         load((ForeignFile(*picture).*write)(), {});
 
-    const auto save = [&](const CBitmap& bitmap, const GUID& format, int depth, int index,
-                          const CString& caption) {
+    const auto save =
+        [&](const CBitmap& bitmap, const GUID& format, int depth, int index, const CString& caption) {
         Filter::tagExportInfo settings;
         Filter::RawData       file;
         filters.DefaultExportSettings(settings, format, &bitmap, depth, index, true);

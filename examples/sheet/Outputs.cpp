@@ -22,8 +22,8 @@ void Render(CRenderContext& context, CRenderer& page, Destination destination) {
     Require(!context.HadError(), "not everything could be drawn");
 }
 
-// The sheet is larger than the page by the margin on every side. `finish` adds what is no drawing, through the
-// page's own context: only that knows where on the paper the page lies.
+// The sheet is larger than the page by the margin on every side. `finish` adds what is no drawing, through
+// the page's own context: only that knows where on the paper the page lies.
 void WritePdf(const std::string& path, const PDFSettings& settings, int margin,
               const std::function<void(CPdfRC&, const Publication&)>& finish) {
     CSummaryInformation summary(u"TovixGDI");

@@ -145,8 +145,8 @@ private:
             palette.assign(std::max(map->ColorCount, control.TransparentColor + 1), {});
             std::transform(map->Colors, map->Colors + map->ColorCount, palette.begin(),
                            [](GifColorType colour) {
-                               return RGBQUAD{colour.Blue, colour.Green, colour.Red};
-                           });
+                return RGBQUAD{colour.Blue, colour.Green, colour.Red};
+            });
         }
         return true;
     }

@@ -33,11 +33,11 @@ View ToFax(const View& view) {
     TovixPixels::ColourPass<TovixPixels::Colour32>(
         fax, view, CommonArea(fax, view),
         [](TovixPixels::Colour32* colours, int count, int, int) {
-            for (TovixPixels::Colour32& colour : std::span(colours, count)) {
-                const auto level = [&](int i) { return TovixPixels::Channel(colour, i); };
-                const bool dark  = Kernel::GreyLevel(level(0), level(1), level(2)) < 128 && level(3) >= 128;
-                colour           = TovixPixels::ToColour(paperAndInk[dark]);
-            }
+        for (TovixPixels::Colour32& colour : std::span(colours, count)) {
+            const auto level = [&](int i) { return TovixPixels::Channel(colour, i); };
+            const bool dark  = Kernel::GreyLevel(level(0), level(1), level(2)) < 128 && level(3) >= 128;
+            colour           = TovixPixels::ToColour(paperAndInk[dark]);
+        }
         },
         TovixPixels::ReadAsSeen<TovixPixels::Colour32>);
     return fax;

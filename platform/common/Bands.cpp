@@ -159,7 +159,7 @@ int GetMostThreads() {
 struct StartedLoop::State {
     State(int count, std::function<void(int)> body)
         : function(std::move(body)), loop{[](void* state, int index) {
-                                              static_cast<State*>(state)->function(index);
+        static_cast<State*>(state)->function(index);
                                           },
                                           this, count, bands::GetMostThreads()} {
         if (loop.threads > 1)

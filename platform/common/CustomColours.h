@@ -1,5 +1,5 @@
-// Spot colours as older programs set them, in PostScript. No interpreter need have these operators: those that
-// make separations define them, and files look for them.
+// Spot colours as older programs set them, in PostScript. No interpreter need have these operators: those
+// that make separations define them, and files look for them.
 #pragma once
 
 #include <string_view>

@@ -49,9 +49,9 @@ bool T2DTextOutline::GetOutline(T2DOutline* out, const CString& text, const T2DL
     const T2DLtGeneral map    = T2DLtScale(1, -1) + (transform ? *transform : T2DLtGeneral());
     ForEachGlyph(*size, TovixFonts::ShapeText(*size, text), map,
                  [&](const Kernel::CPtr<T2DPolyCurve>& outline) {
-                     T2DPolyPolygon polygons;
-                     outline->ExpandAdaptive(&polygons, std::max(tolerance, 1));
-                     out->Add(std::move(polygons), true);
-                 });
+        T2DPolyPolygon polygons;
+        outline->ExpandAdaptive(&polygons, std::max(tolerance, 1));
+        out->Add(std::move(polygons), true);
+    });
     return out->GetSize() > before;
 }

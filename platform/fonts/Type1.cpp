@@ -94,7 +94,7 @@ struct GlyphProgram {
                                          [](Point to, void* self) { return Add(self, LineTo, {to}); },
                                          [](Point, Point, void*) { return 1; }, // there are no quadratic ones
                                          [](Point first, Point second, Point to, void* self) {
-                                             return Add(self, CurveTo, {first, second, to});
+            return Add(self, CurveTo, {first, second, to});
                                          },
                                          0,
                                          0};

@@ -11,17 +11,17 @@ namespace {
 
 // Blending records hold colours times alpha; ours are straight.
 void DivideByAlpha(const TovixPixels::View& view) {
-    TovixPixels::ColourPass<TovixPixels::Colour32>(
-        view, view, [](TovixPixels::Colour32* colours, int count, int, int) {
-            for (TovixPixels::Colour32& colour : std::span(colours, count))
-                if (const unsigned alpha = colour >> 24) {
-                    const auto straight = [&](int k) {
-                        return std::min((TovixPixels::Channel(colour, k) * 255 + alpha / 2) / alpha, 255u);
-                    };
-                    colour = TovixPixels::Pack<TovixPixels::Colour32>(straight(0), straight(1), straight(2),
-                                                                      alpha);
-                }
-        });
+    TovixPixels::ColourPass<TovixPixels::Colour32>(view, view,
+                                                   [](TovixPixels::Colour32* colours, int count, int, int) {
+        for (TovixPixels::Colour32& colour : std::span(colours, count))
+            if (const unsigned alpha = colour >> 24) {
+                const auto straight = [&](int k) {
+                    return std::min((TovixPixels::Channel(colour, k) * 255 + alpha / 2) / alpha, 255u);
+                };
+                colour =
+                    TovixPixels::Pack<TovixPixels::Colour32>(straight(0), straight(1), straight(2), alpha);
+            }
+    });
 }
 
 class EmfDecoder : Decoder {

@@ -51,8 +51,8 @@ CDC::CDC(std::unique_ptr<TovixDC::Sink> output, const TovixDC::Caps& device)
 const TovixDC::State& CDC::State() const { return state; }
 TovixDC::State&       CDC::State() { return state; }
 TovixDC::Sink*        CDC::Sink() { return sink.get(); }
-HBITMAP           CDC::Pixels() const { return pixels; }
-bool              CDC::Failed() const { return failed; }
+HBITMAP               CDC::Pixels() const { return pixels; }
+bool                  CDC::Failed() const { return failed; }
 
 HBITMAP CDC::SelectBitmap(HBITMAP bitmap) {
     sink = bitmap ? std::make_unique<TovixDC::PixelSink>(bitmap) : nullptr;
@@ -61,20 +61,20 @@ HBITMAP CDC::SelectBitmap(HBITMAP bitmap) {
 
 int CDC::GetDeviceCaps(int question) const {
     constexpr int             blitsAndStretches = 0x2009, toBoxes = 1, toShapes = 2;
-    const std::pair<int, int> all[]             = {
-                    {HORZSIZE, caps.millimetres.cx},
-                    {VERTSIZE, caps.millimetres.cy},
-                    {HORZRES, caps.pixels.cx},
-                    {VERTRES, caps.pixels.cy},
-                    {LOGPIXELSX, caps.dpi.cx},
-                    {LOGPIXELSY, caps.dpi.cy},
-                    {PHYSICALWIDTH, caps.paper.cx},
-                    {PHYSICALHEIGHT, caps.paper.cy},
-                    {PHYSICALOFFSETX, caps.offset.x},
-                    {PHYSICALOFFSETY, caps.offset.y},
-                    {CLIPCAPS, caps.fixedViewport ? toBoxes : toShapes}, // a WMF knows no others
-                    {RASTERCAPS, blitsAndStretches},
-                    {BITSPIXEL, pixels ? TovixPixels::Describe(pixels->layout).bitsPerPixel : 32}};
+    const std::pair<int, int> all[] = {
+        {HORZSIZE, caps.millimetres.cx},
+        {VERTSIZE, caps.millimetres.cy},
+        {HORZRES, caps.pixels.cx},
+        {VERTRES, caps.pixels.cy},
+        {LOGPIXELSX, caps.dpi.cx},
+        {LOGPIXELSY, caps.dpi.cy},
+        {PHYSICALWIDTH, caps.paper.cx},
+        {PHYSICALHEIGHT, caps.paper.cy},
+        {PHYSICALOFFSETX, caps.offset.x},
+        {PHYSICALOFFSETY, caps.offset.y},
+        {CLIPCAPS, caps.fixedViewport ? toBoxes : toShapes}, // a WMF knows no others
+        {RASTERCAPS, blitsAndStretches},
+        {BITSPIXEL, pixels ? TovixPixels::Describe(pixels->layout).bitsPerPixel : 32}};
     for (const auto& [asked, answer] : all)
         if (asked == question)
             return answer;

@@ -197,8 +197,8 @@ PenPixels GetThinPenPixels(const State& state, const T2DPolyDblCurve& shape, con
         for (size_t i = 1; i < figure.points.size(); ++i)
             done += ForLinePixels(figure.points[i - 1].Round(), figure.points[i].Round(), within,
                                   [&](int x, int y, int64_t step) {
-                                      (isOn(done + step) ? on : off).Add({y, x, x + 1});
-                                  });
+                (isOn(done + step) ? on : off).Add({y, x, x + 1});
+            });
     }
     const PixelSet dashes = on.Finish();
     return {dashes, off.Finish() - dashes};

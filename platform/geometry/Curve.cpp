@@ -323,7 +323,7 @@ bool T2DCurveOf<Point, Points, Rect>::BendsWithin(double radius) const {
     Walk(
         *this, nullptr, [](T2DDblPoint) {},
         [&](const T2DDblPoint(&control)[4], size_t) {
-            tight = tight || T2DCubic(control).BendsWithin(radius);
+        tight = tight || T2DCubic(control).BendsWithin(radius);
         });
     return tight;
 }

@@ -249,12 +249,12 @@ bool Document::Open(const CString& path, std::string_view list) {
     parts->pageTree = parts->file.Reserve();
     parts->file.Open(
         [this, own = parts.get()](Bytes bytes) {
-            try {
-                if (own->output)
-                    own->output->Write(bytes);
-            } catch (const CFileException& failure) {
-                Fail(IoError, Describe(failure));
-            }
+        try {
+            if (own->output)
+                own->output->Write(bytes);
+        } catch (const CFileException& failure) {
+            Fail(IoError, Describe(failure));
+        }
         },
         FormatA("1.%d", parts->GetVersion() % 10));
     return true;

@@ -297,11 +297,11 @@ Ref PutSamples(ObjectFile& file, std::string entries, Samples samples) {
     std::vector<BYTE> bytes = std::move(samples.bytes);
     return file.Pack({std::move(entries), std::move(bytes)},
                      [samples = std::move(samples)](Stream& raw, int level) mutable {
-                         samples.bytes = std::move(raw.bytes);
-                         Stream packed = *Zip(std::move(raw.entries), samples, level);
-                         raw.bytes     = std::move(samples.bytes);
-                         return packed;
-                     });
+        samples.bytes = std::move(raw.bytes);
+        Stream packed = *Zip(std::move(raw.entries), samples, level);
+        raw.bytes     = std::move(samples.bytes);
+        return packed;
+    });
 }
 
 // Readers know the three kinds of Huffman frames, at 8 bits.
@@ -751,17 +751,17 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     std::string entries = DescribeImage({view.width, view.height}, options);
     entries += PutMask(*parts, entries, std::move(alpha), options.mask).text;
 
-    std::vector<BYTE> bytes  = std::move(samples.bytes);
-    const Ref         object = parts->file.Pack(
-                {std::move(entries), std::move(bytes)},
-                [parts = parts.get(), options, samples = std::move(samples), indexed = std::move(indexed),
-         original = std::move(original)](Stream& raw, int level) mutable {
-            samples.bytes = std::move(raw.bytes);
-            Stream packed =
-                PackPicture(*parts, raw.entries, samples, indexed, std::move(original), options, level);
-            raw.bytes = std::move(samples.bytes);
-            return packed;
-        });
+    std::vector<BYTE> bytes             = std::move(samples.bytes);
+    const Ref         object            = parts->file.Pack({std::move(entries), std::move(bytes)},
+                                                           [parts = parts.get(), options, samples = std::move(samples),
+                                         indexed = std::move(indexed),
+                                         original = std::move(original)](Stream& raw, int level) mutable {
+        samples.bytes = std::move(raw.bytes);
+        Stream packed =
+            PackPicture(*parts, raw.entries, samples, indexed, std::move(original), options, level);
+        raw.bytes = std::move(samples.bytes);
+        return packed;
+    });
     return parts->pictures[fingerprint] = {object, double(view.width), double(view.height)};
 }
 

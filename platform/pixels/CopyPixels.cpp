@@ -77,8 +77,8 @@ void CopyColours(const View& to, const View& from, const Area& area, const Rules
         return ColourPass<Colour>(
             to, from, area,
             [makeGrey](Colour* colours, int count, int, int) {
-                if (makeGrey)
-                    MakeGrey(colours, count);
+            if (makeGrey)
+                MakeGrey(colours, count);
             },
             rules.alpha == AlphaSource::Stored ? nullptr : ReadAsSeen<Colour>);
     });

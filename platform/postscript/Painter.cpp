@@ -394,22 +394,21 @@ void Painter::StrokeAsArea(const GraphicsState& state, const Path& path) {
     Spend(pointsLeft, double(path.points.size()));
     TovixDC::OutlinePen(drawing, ToCurves(path, state.toDevice.GetInverse() + T2DLtScale(finer)),
                         [&](const TovixDC::Figures& rings) {
-                            Path area;
-                            for (const TovixDC::Figure& ring : rings)
-                                for (PathOperator kind = MoveTo; const T2DDblPoint point : ring.points)
-                                    area.Add(std::exchange(kind, LineTo),
-                                             T2DLtScale(unitsPerPixel).ApplyTo(point).Round());
-                            area.CloseAll();
-                            Spend(pointsLeft, double(area.points.size()));
-                            if (state.stroke.pattern) {
-                                GraphicsState filling = state;
-                                filling.fill          = state.stroke;
-                                FillWithPattern(filling, area, false);
-                            } else if (!IsMarked(Mark::SentText) && Prepare(state, area.GetBox())) {
-                                SendArea(area, false, state.stroke);
-                            }
-                            return true;
-                        });
+        Path area;
+        for (const TovixDC::Figure& ring : rings)
+            for (PathOperator kind = MoveTo; const T2DDblPoint point : ring.points)
+                area.Add(std::exchange(kind, LineTo), T2DLtScale(unitsPerPixel).ApplyTo(point).Round());
+        area.CloseAll();
+        Spend(pointsLeft, double(area.points.size()));
+        if (state.stroke.pattern) {
+            GraphicsState filling = state;
+            filling.fill          = state.stroke;
+            FillWithPattern(filling, area, false);
+        } else if (!IsMarked(Mark::SentText) && Prepare(state, area.GetBox())) {
+            SendArea(area, false, state.stroke);
+        }
+        return true;
+    });
 }
 
 // The path becomes a clip, and the cell's stream is run for each cell that may show.

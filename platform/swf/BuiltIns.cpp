@@ -477,10 +477,10 @@ void InstallMatrices(Interpreter& machine) {
     DefineClass(
         machine, u"Matrix", *prototype,
         [](Call c) {
-            Matrix matrix;
-            for (size_t i = 0; i < std::min(c.arguments.size(), std::size(Matrix::Names)); ++i)
-                matrix.entries[i] = c.Number(i);
-            return c.constructs ? matrix.Store(*c.self.As(), c) : Value();
+        Matrix matrix;
+        for (size_t i = 0; i < std::min(c.arguments.size(), std::size(Matrix::Names)); ++i)
+            matrix.entries[i] = c.Number(i);
+        return c.constructs ? matrix.Store(*c.self.As(), c) : Value();
         },
         geometry);
     method(u"identity", [](Object& m, Call c) { return Matrix().Store(m, c); });

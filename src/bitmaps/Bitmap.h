@@ -108,9 +108,9 @@ public:
     virtual int GetNextStartEndCol(int x, int y, int& start, int& end, COLORREF background) const;
     virtual int GetNextStartEndPal(int x, int y, int& start, int& end, int index1, int index2) const;
 
-    // Areas. Of the colour word, its three lowest bytes (for inks all four) go into a pixel as they stand, the
-    // lowest first. It holds no alpha: where pixels have one, it becomes 0 if `transparent`, else 255. Any
-    // other comes from SetAlphaToValue.
+    // Areas. Of the colour word, its three lowest bytes (for inks all four) go into a pixel as they stand,
+    // the lowest first. It holds no alpha: where pixels have one, it becomes 0 if `transparent`, else 255.
+    // Any other comes from SetAlphaToValue.
 
     bool ClearBitmapBits(const CRect*, DWORD colour, bool transparent); // inside the clip rectangle
     bool ClearBitmapBitsRGB(const CRect&, DWORD colour, bool transparent);

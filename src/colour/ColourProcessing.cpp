@@ -24,12 +24,12 @@ void MapChannels(CBitmap* bitmap, Function function) {
     const CRect clip = bitmap->GetClipRect();
     ForRuns(view, CommonArea(view, view, &clip, &clip),
             [&](const TovixPixels::View&, const TovixPixels::Area& run) {
-                BYTE*       pixel = view.Row(run.toY) + RowBytes(view.layout, run.toX);
-                BYTE* const end   = pixel + run.width * pixelBytes;
-                for (const int step = pixelBytes; pixel != end; pixel += step)
-                    for (int channel = 0; channel < channels; ++channel)
-                        pixel[channel] = table[pixel[channel]];
-            });
+        BYTE*       pixel = view.Row(run.toY) + RowBytes(view.layout, run.toX);
+        BYTE* const end   = pixel + run.width * pixelBytes;
+        for (const int step = pixelBytes; pixel != end; pixel += step)
+            for (int channel = 0; channel < channels; ++channel)
+                pixel[channel] = table[pixel[channel]];
+    });
 }
 
 int InRange(int shade) { return std::clamp(shade, -100, 100); }

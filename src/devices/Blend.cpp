@@ -165,7 +165,7 @@ void Blend32NT(CBitmap& destination, const CBitmap& source, const CBitmap& mask,
     ForEachCommonRow(
         {{destination, destinationRect, 4}, {source, sourceRect, 4}, {mask, maskRect, wide ? 4 : 1}},
         [&](auto at, int count) {
-            BlendThroughMask(blender, {.length = count, .destination = at[0], .fill = at[1]}, at[2], wide);
+        BlendThroughMask(blender, {.length = count, .destination = at[0], .fill = at[1]}, at[2], wide);
         });
 }
 
@@ -185,8 +185,8 @@ void BlendColourWithMask(CBitmap& destination, const CColour& colour, BYTE opaci
                               .colour       = GetPixelWord(colour, ModelOf(destination), transform)});
     ForEachCommonRow({{destination, destinationRect, 4}, {mask, maskRect, wide ? 4 : 1}},
                      [&](auto at, int count) {
-                         BlendThroughMask(blender, {.length = count, .destination = at[0]}, at[1], wide);
-                     });
+        BlendThroughMask(blender, {.length = count, .destination = at[0]}, at[1], wide);
+    });
 }
 
 void BlendToColour(CBitmap& bitmap, const CBitmap& alpha, const CColour& colour,
@@ -202,9 +202,10 @@ void BlendToColourMasked(CBitmap& bitmap, const CBitmap& alpha, const CBitmap& m
                          const CRect& rect, const CRect& alphaRect, const CRect& maskRect) {
     const DWORD ground = GetGround(bitmap, colour, nullptr);
     const bool  cmyk   = bitmap.IsCMYK();
-    ForEachCommonRow(
-        {{bitmap, rect, 4}, {alpha, alphaRect, 1}, {mask, maskRect, 1}},
-        [&](auto at, int count) { blendrows::Flatten(at[0], at[1], at[2], ground, cmyk, count); });
+    ForEachCommonRow({{bitmap, rect, 4}, {alpha, alphaRect, 1}, {mask, maskRect, 1}},
+                     [&](auto at, int count) {
+        blendrows::Flatten(at[0], at[1], at[2], ground, cmyk, count);
+    });
 }
 
 void Blend_FillAlpha_DstTransInv(CBitmap& destination, CBitmap& destinationAlpha, CRect destinationRect,
@@ -215,9 +216,9 @@ void Blend_FillAlpha_DstTransInv(CBitmap& destination, CBitmap& destinationAlpha
                       {source, sourceRect, 4},
                       {sourceAlpha, sourceRect, 1}},
                      [=](auto at, int count) {
-                         for (int x = 0; x < count; ++x)
-                             PutBehind(at[0] + 4 * x, at[1][x], at[2] + 4 * x, at[3][x], channels);
-                     });
+        for (int x = 0; x < count; ++x)
+            PutBehind(at[0] + 4 * x, at[1][x], at[2] + 4 * x, at[3][x], channels);
+    });
 }
 
 void MultiplyMask(CBitmap& mask, const CBitmap& factors) {

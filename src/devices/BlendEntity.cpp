@@ -56,10 +56,10 @@ public:
         ForEachPieceOfSpans(
             spans, pieceLength, [&](int x, int y, int length) { piece = Generate(x, y, length); },
             [&](const CoverSpan& span, int first) {
-                BlendRun run = piece.Part(first, span.length);
-                run.covers   = span.covers;
-                run.cover    = span.cover;
-                PaintRun(run, span.x, span.y, paper + first);
+            BlendRun run = piece.Part(first, span.length);
+            run.covers   = span.covers;
+            run.cover    = span.cover;
+            PaintRun(run, span.x, span.y, paper + first);
             });
     }
 
@@ -90,8 +90,8 @@ private:
             std::fill_n(alphaBackground, length, BYTE(0));
             ForCommonPart(target.alphaBackground, x, y, length,
                           [&](int first, const BYTE* values, int count) {
-                              std::copy_n(values, count, alphaBackground + first);
-                          });
+                std::copy_n(values, count, alphaBackground + first);
+            });
             run.alphaBackground = alphaBackground;
         }
         return run;

@@ -26,7 +26,7 @@ BYTE ByteOf(DWORD pixel, int number) { return BYTE(pixel >> 8 * number); }
 // The ink that a pixel of the bitmap stands for, if it is no plate's
 BYTE StrengthOf(DWORD shown, bool inInks) {
     return inInks ? BYTE(TovixPixels::StrengthOf(ByteOf(shown, 0), ByteOf(shown, 1), ByteOf(shown, 2),
-                                            ByteOf(shown, 3)))
+                                                 ByteOf(shown, 3)))
                   : BYTE(255 - Kernel::GreyLevel(ByteOf(shown, 2), ByteOf(shown, 1), ByteOf(shown, 0)));
 }
 

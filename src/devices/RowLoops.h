@@ -117,10 +117,10 @@ void BlendWithoutAlpha(const Constants& givenConstants, const BlendRun& givenRun
         forEachBlock([&](Ints lower, Ints paint, Words opacity, ptrdiff_t, int)
                          TOVIX_INLINE_LAMBDA { return mixer.Full(lower, paint, opacity); });
     else
-        forEachBlock(
-            [&](Ints lower, Ints paint, Words opacity, ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
-                return mixer.Covered(lower, paint, LoadOr(run.covers, run.cover, first, count), opacity);
-            });
+        forEachBlock([&](Ints lower, Ints paint, Words opacity, ptrdiff_t first, int count)
+                         TOVIX_INLINE_LAMBDA {
+            return mixer.Covered(lower, paint, LoadOr(run.covers, run.cover, first, count), opacity);
+        });
 }
 
 // Most of a page is plain colour, in spans so short that a call for each would cost more than its pixels.

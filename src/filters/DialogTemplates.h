@@ -18,8 +18,8 @@ struct DialogControl {
     CString caption; // in the user's language, with & before the key that reaches it
 };
 
-// In reading order, for the IDD of any model that Host().dialog gets; empty for another number. What the model has
-// as a text of its own takes the place of a caption.
+// In reading order, for the IDD of any model that Host().dialog gets; empty for another number. What the
+// model has as a text of its own takes the place of a caption.
 std::vector<DialogControl> GetDialogTemplate(int dialog);
 
 } // namespace TovixGDI

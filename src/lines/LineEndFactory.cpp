@@ -45,9 +45,10 @@ CMetaFileLineEnds::CMetaFileLineEnds(LineEnd::Type type) : type(type) {
     if (picture.empty())
         outline.Add(std::move(polygons), true);
     else
-        TovixDC::Walk(
-            TovixDC::OpenWmf({picture.begin(), picture.end()}),
-            [this](const TovixDC::Op& record, const TovixDC::State&) { EnumProc(record, outline); });
+        TovixDC::Walk(TovixDC::OpenWmf({picture.begin(), picture.end()}),
+                      [this](const TovixDC::Op& record, const TovixDC::State&) {
+            EnumProc(record, outline);
+        });
 
     for (T2DOutline::Item& item : outline.items) {
         item.polygons.Orient(-1); // as the line is wound, with which it is filled

@@ -38,9 +38,9 @@ TovixFields::Field<Class, Pointer> ObjectField(Pointer Class::*member, const cha
         .Stored([](IClassProperty* node, const char* name,
                    const Pointer& object) { return CP_SaveObject(node, name, object); },
                 [](IClassProperty* node, const char* name, Pointer& object) {
-                    CP_LoadObject(node, name, object);
-                    return true;
-                });
+        CP_LoadObject(node, name, object);
+        return true;
+        });
 }
 
 template <class Kind>

@@ -96,9 +96,9 @@ void CLineStyleCADHelper::Walk() {
     ChooseStart(walk);
 
     // A label ends with the path, unless the path begins with it.
-    const double length  = GetLength(path);
-    const auto   hasRoom = [&](const CLineStyleCADSegment& segment, uint64_t number,
-                             std::span<const CPoint> run) {
+    const double length = GetLength(path);
+    const auto   hasRoom =
+        [&](const CLineStyleCADSegment& segment, uint64_t number, std::span<const CPoint> run) {
         const double ahead = segment.GetLengthAhead();
         return ahead <= 0 || number == walk.firstEntry ||
                double(walk.GetStart(number)) + GetLength(run) / 2 + ahead <= length;

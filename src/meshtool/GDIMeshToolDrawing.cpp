@@ -128,8 +128,8 @@ void CGDIMeshTool::DrawItem(CRenderContext* context, bool invalidate, const Item
 }
 
 void CGDIMeshTool::OnDrawItem(CRenderContext* context, bool invalidate, const Item* item, Style style) const {
-    const auto pass = [&]<class Kind>(void (CGDIMeshTool::*draw)(CRenderContext*, bool, const Kind*, Style)
-                                          const) {
+    const auto pass =
+        [&]<class Kind>(void (CGDIMeshTool::*draw)(CRenderContext*, bool, const Kind*, Style) const) {
         if (const auto* kind = dynamic_cast<const Kind*>(item))
             (this->*draw)(context, invalidate, kind, style);
     };

@@ -167,10 +167,10 @@ void TMRTransform::PlayChildren(Playing<CRenderContext>& playing, const CFill* t
     const int               outerFillMode = context.GetPolyFillMode();
     const AtScopeEnd        restore(
                [&, unclosed = context.IsFillUnclosedCurves(), visible = context.GetLogicalClipRect()] {
-            context.SetPolyFillMode(outerFillMode);
-            context.SetFillUnclosedCurves(unclosed);
-            context.SetLogicalClipRect(visible);
-               });
+        context.SetPolyFillMode(outerFillMode);
+        context.SetFillUnclosedCurves(unclosed);
+        context.SetLogicalClipRect(visible);
+           });
 
     for (const auto& child : children) {
         if (context.AbortDraw())

@@ -44,9 +44,9 @@ public:
     virtual void SHAPE_Rectangle(int left, int top, int right, int bottom)                         = 0;
     virtual void SHAPE_SetBounds(int left, int top, int right, int bottom)                         = 0;
     virtual void SHAPE_SetSolidColor(int red, int green, int blue, bool hasAlpha, int alpha)       = 0;
-    virtual void SHAPE_SetImageFill(int image, int mode)  = 0; // 1: stretched over the bounds; else tiled
+    virtual void SHAPE_SetImageFill(int image, int mode) = 0; // 1: stretched over the bounds; else tiled
     virtual void SHAPE_KeepPixels() {} // of that image: none are smoothed, from version 8
-    virtual void SHAPE_BeginLinearGradient(bool hasAlpha) = 0;
+    virtual void SHAPE_BeginLinearGradient(bool hasAlpha)                                              = 0;
     virtual void SHAPE_AddLinearGradientColor(int red, int green, int blue, int alpha, int ratio)      = 0;
     virtual void SHAPE_EndLinearGradient(float degrees)                                                = 0;
     virtual void SHAPE_AddLineStyle(int red, int green, int blue, bool hasAlpha, int alpha, int width) = 0;

@@ -216,7 +216,7 @@ void CFileFilterManager::GetRegistryValues(CExportOptions& options, const CStrin
     for (const Setting& setting : settings)
         std::visit(
             [&](auto member) {
-                options.*member = Registry().GetInt(section.c_str(), setting.name, setting.fallback);
+            options.*member = Registry().GetInt(section.c_str(), setting.name, setting.fallback);
             },
             setting.member);
 }

@@ -129,8 +129,8 @@ Kernel::CPtr<const CBitmap> WithAlphaInPixels(const CBitmap& bitmap) {
     TovixPixels::ColourPass<TovixPixels::Colour32>(
         to, picture.view, CommonArea(to, picture.view),
         [&](TovixPixels::Colour32* colours, int count, int, int) {
-            for (TovixPixels::Colour32& colour : std::span(colours, count))
-                colour = picture.keyColour == (colour & 0xFFFFFF) ? *picture.keyColour : colour;
+        for (TovixPixels::Colour32& colour : std::span(colours, count))
+            colour = picture.keyColour == (colour & 0xFFFFFF) ? *picture.keyColour : colour;
         },
         TovixPixels::ReadAsSeen<TovixPixels::Colour32>);
     copy->SetTransparent(true);

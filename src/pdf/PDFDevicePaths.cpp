@@ -583,7 +583,7 @@ bool CPDFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
         FillAndOrStroke(
             closed,
             [&](const T2DLtGeneral& map, PathUse use) {
-                OutputPolygons(points, counts, polygons, closed, map, use);
+            OutputPolygons(points, counts, polygons, closed, map, use);
             },
             [&] { return T2DArrayPoint(points, int(total)).GetBBox(); });
     return true;

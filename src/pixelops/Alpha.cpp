@@ -24,8 +24,8 @@ bool SetBitmapAlphaFade(const View& to, const View& source, const AlphaFadeParam
     const CRect rect       = GetWorkingRect(source, params.rect);
     return StoredPass(to, source, CommonArea(to, source, &rect, &rect),
                       [=, fade = params.fade](uint64_t old, uint64_t word) {
-                          return (old & ~alpha) | (word >> readShift & fade) << writeShift;
-                      });
+        return (old & ~alpha) | (word >> readShift & fade) << writeShift;
+    });
 }
 
 bool SetAlphaFromCoverage(const View& to, const View& coverage) {

@@ -47,8 +47,8 @@ bool SetAlphaFromKeyColour(const View& to, const View& source, const KeyAlphaPar
         const CRect    rect   = GetWorkingRect(to, params.rect);
         return StoredPass(to, source, CommonArea(to, source, &rect, &rect),
                           [=, key = params.key](uint64_t old, uint64_t word) {
-                              return word == key ? hole : (old & ~alpha) | opaque;
-                          });
+            return word == key ? hole : (old & ~alpha) | opaque;
+        });
     });
 }
 

@@ -198,10 +198,10 @@ void CRenderContext::DoCurve(const T2DCurve& curve) {
     }
     DrawOpenShape([&] { DoPolyLine(*points); },
                   [&] {
-                      T2DArrayPoint closed = *points;
-                      closed.AddClose();
-                      DoPolygon(closed);
-                  });
+        T2DArrayPoint closed = *points;
+        closed.AddClose();
+        DoPolygon(closed);
+    });
 }
 
 void CRenderContext::DoPolyCurve(const T2DPolyCurve& curves) {

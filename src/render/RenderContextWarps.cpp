@@ -391,7 +391,8 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     }
 
     // Ink beyond the mesh has the colours of the fill's border, and so has a shape where a mesh that leaves
-    // fills as they are has moved it out of one that another has bent. But a mesh gradient ends where it ends.
+    // fills as they are has moved it out of one that another has bent. But a mesh gradient ends where it
+    // ends.
     const bool  isMesh  = dynamic_cast<const CFillDiscreteMesh*>(device.GetFill());
     bool        spreads = !isMesh && !DoAllWarpsBendFills();
     const CRect box     = points.GetBBox();

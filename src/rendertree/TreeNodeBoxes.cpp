@@ -229,8 +229,8 @@ void TreeNodeGroup::AdjustDeviceBBox(CRect* rect, const T2DLtGeneral& view, int 
                                      const TreeNode* leaf) const {
     Bend(this, *rect, view, lineReach, leaf,
          [](const auto& distortion, const CRect& box, const auto& transform) {
-             return distortion.GetApproxDestBBox(box, transform);
-         });
+        return distortion.GetApproxDestBBox(box, transform);
+    });
     rect->InflateRect(margin, margin);
     if (const auto clip = GetClipBox(this, [](const TreeNodeClip& node) { return node.GetDeviceClipRect(); }))
         *rect = BoxesOverlap(*rect, *clip) ? Intersection(*rect, Inflated(*clip, margin)) : CRect();
@@ -242,8 +242,8 @@ void TreeNodeGroup::AdjustExactBBox(CRect* rect, const T2DLtGeneral& fromPage, d
         return;
     Bend(this, *rect, fromPage, lineReach, leaf,
          [&](const auto& distortion, const CRect& box, const auto& transform) {
-             return Inflated(distortion.GetDestBBox(box, transform), ToInt(std::ceil(accuracy)));
-         });
+        return Inflated(distortion.GetDestBBox(box, transform), ToInt(std::ceil(accuracy)));
+    });
     *rect = ApproximateClip(*rect, fromPage, accuracy);
 }
 
@@ -257,8 +257,8 @@ CRect TreeNodeGroup::GetBentBox(const CRect& rect, const T2DLtGeneral& fromPage)
     CRect bent = rect;
     Bend(this, bent, fromPage, 0, nullptr,
          [](const auto& distortion, const CRect& box, const auto& transform) {
-             return distortion.GetApproxDestBBox(box, transform);
-         });
+        return distortion.GetApproxDestBBox(box, transform);
+    });
     return bent;
 }
 

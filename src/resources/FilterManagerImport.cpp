@@ -123,12 +123,12 @@ Resource FilterManager::Import(CGDIResourceManager* manager, const CString& path
     }
     return Make(*this, request, manager, filter, image, options,
                 [&](DocResource& resource, tagImportInfo* info) {
-                    if (!resource.Create(TCFileName(path), embed, info))
-                        return false;
-                    if (manager && embed && !displayName.empty())
-                        resource.SetFileName(displayName);
-                    return true;
-                });
+        if (!resource.Create(TCFileName(path), embed, info))
+            return false;
+        if (manager && embed && !displayName.empty())
+            resource.SetFileName(displayName);
+        return true;
+    });
 }
 
 Resource FilterManager::Import(CGDIResourceManager* manager, Bytes file, const GUID& format,

@@ -65,8 +65,8 @@ void BrushEdge::Apply(const Plane& covers, const T2DLtGeneral& toDevice, bool ma
         BYTE* const row = covers.At(ink.rect.left, y);
         std::transform(row, row + ink.rect.Width(), ink.At(ink.rect.left, y), row,
                        [adds](BYTE cover, BYTE level) {
-                           return adds ? std::max(cover, level) : BYTE(cover - std::min(cover, level));
-                       });
+            return adds ? std::max(cover, level) : BYTE(cover - std::min(cover, level));
+        });
     }
 }
 

@@ -196,8 +196,8 @@ std::unique_ptr<CStrokeVisitor> CLineStyleStroke::Visit(IDrawingLineRenderer& re
                                                         const T2DArrayPoint& path, bool closed,
                                                         double resolution) const {
     const int  count = int(path.size());
-    const auto walk  = [&](std::unique_ptr<CStrokeVisitor> visitor, const T2DLtGeneral& transform,
-                          double flatness) {
+    const auto walk =
+        [&](std::unique_ptr<CStrokeVisitor> visitor, const T2DLtGeneral& transform, double flatness) {
         CStrokeHelper(*this, transform, path.data(), count, closed, GetPressureProfile())
             .Generate(*visitor, flatness);
         return visitor;

@@ -58,8 +58,8 @@ void CText::SetFontAttributes(std::shared_ptr<CFont>& cache, const CGDIFont* log
     const T2DLtScale scale = transform.GetScale();
     if (scale.GetX() != scale.GetY() && font.lfWidth == 0)
         font.lfWidth = font.GetFontWidth(font.lfHeight);
-    font.lfHeight      = ScaleSize(font.lfHeight, scale.GetY());
-    font.lfWidth       = ScaleSize(font.lfWidth, scale.GetX());
+    font.lfHeight = ScaleSize(font.lfHeight, scale.GetY());
+    font.lfWidth  = ScaleSize(font.lfWidth, scale.GetX());
     font.lfEscapement =
         font.lfEscapement % 3600 + RoundHalfUp(transform.GetRotation().GetAngle().Get() / 10.0);
     font.lfOrientation = font.lfEscapement;

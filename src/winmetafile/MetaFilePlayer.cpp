@@ -179,11 +179,12 @@ public:
     // Parts that wait for others go by themselves.
     bool Flush() {
         const std::optional<Filled> shape = std::exchange(stencil, {});
-        return std::ranges::all_of(std::exchange(held, {}),
-                                   [this](const Part& alone) {
-                                       return !alone.isPlain || sink.Picture(alone.state, alone.image);
-                                   }) &&
-               (!shape || sink.Shape(shape->state, shape->shape, true, shape->stroke));
+        return std::ranges::all_of(
+                   std::exchange(held, {}),
+                   [this](const Part& alone) {
+            return !alone.isPlain || sink.Picture(alone.state, alone.image);
+                   }) &&
+            (!shape || sink.Shape(shape->state, shape->shape, true, shape->stroke));
     }
 
 private:
@@ -430,7 +431,7 @@ bool PlayEitherKind(CRenderContext& context, const MetafileHandle& metafile, con
                     CDC* direct) {
     return std::visit(
         [&](const auto& file) {
-            return !file->bytes.empty() && PlayHandle(context, file, rect, options, direct);
+        return !file->bytes.empty() && PlayHandle(context, file, rect, options, direct);
         },
         metafile);
 }

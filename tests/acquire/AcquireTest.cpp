@@ -193,7 +193,7 @@ TEST_F(Discs, ARectangleOfOddWidthIsExportedInBands) {
     library.PCDsetProgress(
         photo,
         [](int16_t done, int16_t, void* list) {
-            return static_cast<std::vector<int>*>(list)->emplace_back(done);
+        return static_cast<std::vector<int>*>(list)->emplace_back(done);
         },
         &told);
     library.PCDsetAllowance(40 * 304);

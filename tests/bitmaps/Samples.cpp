@@ -9,13 +9,13 @@ namespace TovixGDI {
 
 std::vector<Sample> MakeSamples(int width, int height) {
     std::vector<Sample> samples;
-    const auto          add = [&](const char* kind, CPtr<CBitmap> bitmap, Layout layout,
-                         CBitmap::Origin origin = Top) {
+    const auto          add =
+        [&](const char* kind, CPtr<CBitmap> bitmap, Layout layout, CBitmap::Origin origin = Top) {
         const int depth = Describe(layout).bitsPerPixel;
         EXPECT_TRUE(bitmap->Create(width, height, depth, GetColourOrder(layout), origin));
         FillWithNoise(*bitmap, unsigned(samples.size()));
         samples.push_back(
-                     {kind + (" layout " + std::to_string(int(layout))) + (origin ? " upwards" : ""), bitmap});
+            {kind + (" layout " + std::to_string(int(layout))) + (origin ? " upwards" : ""), bitmap});
         return bitmap;
     };
 

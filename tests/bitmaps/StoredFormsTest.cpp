@@ -234,10 +234,10 @@ TEST(StoredBitmapsHostile, DamagedArchivesAndTreesAreReadOrRefused) {
         const std::string xml = ToXml(*bitmap);
         test::ForEachDamaged(std::vector<BYTE>(xml.begin(), xml.end()), 1500,
                              [&](const std::vector<BYTE>& bytes) {
-                                 const CPtr<CBitmap> read = bitmap->CreateInstance();
-                                 FromXml(*read, std::string(bytes.begin(), bytes.end()));
-                                 use(*read);
-                             });
+            const CPtr<CBitmap> read = bitmap->CreateInstance();
+            FromXml(*read, std::string(bytes.begin(), bytes.end()));
+            use(*read);
+        });
     }
 }
 

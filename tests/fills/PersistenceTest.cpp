@@ -292,9 +292,10 @@ TEST(PersistenceHostile, DamagedFilesLoadOrThrow) {
         ForEachDamaged(ToArchive(*fill), 80, loadWith(FromArchive<CFill>));
         ForEachDamaged(ToRecord(*fill), 30, loadWith(FromRecord));
         const std::string xml = ToXml(*fill);
-        ForEachDamaged(
-            {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, 60,
-            [](const std::vector<BYTE>& bytes) { Use(FromXml(std::string(bytes.begin(), bytes.end()))); });
+        ForEachDamaged({reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, 60,
+                       [](const std::vector<BYTE>& bytes) {
+            Use(FromXml(std::string(bytes.begin(), bytes.end())));
+        });
     }
 }
 

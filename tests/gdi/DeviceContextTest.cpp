@@ -66,33 +66,32 @@ TEST(DeviceContext, PaintsExactlyThesePixels) {
             dc.PatBlt(-9, -9, 99, 99, DSTINVERT);
         };
     };
-    const std::pair<std::function<void(CDC&)>, const char*> cases[] = {
+    const std::pair<std::function<void(CDC&)>, const char*> cases[] =
+        {
+            {[](CDC& dc) {
+        dc.LineTo({4, 2});
+             },
+             "#....|.##..|...#.|"},
+            {[](CDC& dc) { dc.PatBlt(1, 1, 3, 1, DSTINVERT); }, ".....|.###.|.....|"},
+            {[](CDC& dc) { dc.Draw(TovixDC::MakeBox(CRect(0, 0, 3, 2)), true, true); }, "####.|#..#.|####.|"},
+            {[](CDC& dc) {
+        dc.DrawFocusRect({0, 0, 5, 3});
+             },
+             "#.#.#|.....|#.#.#|"},
+                                                            {[](CDC& dc) {
+        dc.Arc({-4, -2, 4, 2}, {0, 9}, {9, 0});
+                                                             },
+                                                             ".....|...##|###..|"},
         {[](CDC& dc) {
-             dc.LineTo({4, 2});
-         },
-         "#....|.##..|...#.|"},
-        {[](CDC& dc) { dc.PatBlt(1, 1, 3, 1, DSTINVERT); }, ".....|.###.|.....|"},
-        {[](CDC& dc) { dc.Draw(TovixDC::MakeBox(CRect(0, 0, 3, 2)), true, true); }, "####.|#..#.|####.|"},
-        {[](CDC& dc) {
-             dc.DrawFocusRect({0, 0, 5, 3});
-         },
-         "#.#.#|.....|#.#.#|"},
-        {[](CDC& dc) {
-             dc.Arc({-4, -2, 4, 2}, {0, 9}, {9, 0});
-         },
-         ".....|...##|###..|"},
-        {[](CDC& dc) {
-             dc.SetMapMode(MM_ANISOTROPIC);
-             dc.SetWindowOrg({0, 20});
-             dc.SetWindowExt({10, -10});
-             dc.SetPixelV({30, 0}, 0);
+        dc.SetMapMode(MM_ANISOTROPIC);
+        dc.SetWindowOrg({0, 20});
+        dc.SetWindowExt({10, -10});
+        dc.SetPixelV({30, 0}, 0);
          },
          ".....|.....|...#.|"},
-        {clipped(RGN_AND), ".....|..#..|.....|"},
-        {clipped(RGN_OR), "###..|#####|..###|"},
-        {clipped(RGN_XOR), "###..|##.##|..###|"},
-        {clipped(RGN_DIFF), "###..|##...|.....|"},
-    };
+        {clipped(RGN_AND), ".....|..#..|.....|"}, {clipped(RGN_OR), "###..|#####|..###|"},
+        {clipped(RGN_XOR), "###..|##.##|..###|"}, {clipped(RGN_DIFF), "###..|##...|.....|"},
+        };
     for (const auto& [draw, expected] : cases)
         for (const Layout layout : {Layout::Bgr32, Layout::Pal1, Layout::Grey8, Layout::Rgb24}) {
             const HBITMAP page = MakePage({5, 3}, layout);

@@ -234,7 +234,7 @@ TEST(Roads, AClosedShapeIsOutlinedWhetherItsFirstPointIsRepeatedOrNot) {
         ReplayInStripes(target,
                         *Record(
                             [&](IRenderTarget& page) {
-                                page.DrawPolyPolygon(shapes.points, shapes.counts, true, nullptr, &pen);
+            page.DrawPolyPolygon(shapes.points, shapes.counts, true, nullptr, &pen);
                             },
                             {side, side}, toPixels),
                         side);

@@ -132,72 +132,77 @@ TEST(Stroker, GivesTheEdgesOfCapsJoinsAndAlignments) {
         const char* what;
         void (*set)(Style&);
         Points path, inner, outer;
-    } cases[] = {
-        {"flat", [](Style&) {}, level, {{0, 5}, {100, 5}}, {{0, -5}, {100, -5}}},
-        {"repeated points",
-         [](Style&) {},
-         {{0, 0}, {0, 0}, {100, 0}, {100, 0}},
-         {{0, 5}, {100, 5}},
-         {{0, -5}, {100, -5}}},
-        {"extended",
-         [](Style& s) { s.SetLineCap(Style::Extended); },
-         level,
-         {{-5, 5}, {0, 5}, {100, 5}, {105, 5}},
-         {{-5, -5}, {0, -5}, {100, -5}, {105, -5}}},
-        {"round",
-         [](Style& s) { s.SetLineCap(Style::Round); },
-         level,
-         {{-5, 0}, {-4, 4}, {0, 5}, {0, 5}, {100, 5}, {100, 5}, {104, 4}, {105, 0}},
-         {{-5, 0}, {-4, -4}, {0, -5}, {0, -5}, {100, -5}, {100, -5}, {104, -4}, {105, 0}}},
-        {"miter", [](Style&) {}, corner, {{0, 5}, {95, 5}, {95, 100}}, {{0, -5}, {105, -5}, {105, 100}}},
-        {"over the limit",
-         [](Style& s) { s.SetMiter(1.4); },
-         corner,
-         {{0, 5}, {95, 5}, {95, 100}},
-         {{0, -5}, {100, -5}, {105, 0}, {105, 100}}},
-        {"short leg",
-         [](Style&) {},
-         {{0, 0}, {100, 0}, {100, 3}},
-         {{0, 5}, {100, 5}, {100, 0}, {95, 0}, {95, 3}},
-         {{0, -5}, {105, -5}, {105, 3}}},
-        {"inner", [](Style& s) { s.SetAlignInner(); }, corner, {{0, 10}, {90, 10}, {90, 100}}, corner},
-        {"outer", [](Style& s) { s.SetAlignOuter(); }, corner, corner, {{0, -10}, {110, -10}, {110, 100}}},
-        {"offset",
-         [](Style& s) { s.SetOffset(20); },
-         corner,
-         {{0, -15}, {115, -15}, {115, 100}},
-         {{0, -25}, {125, -25}, {125, 100}}},
-        {"taper",
-         [](Style& s) {
-             s.SetTaper(Style::Taper{1, 2, 3, 4}.data());
-         },
-         level,
-         {{1, 5}, {98, 5}},
-         {{3, -5}, {96, -5}}},
+    } cases[] =
+        {
+            {"flat", [](Style&) {}, level, {{0, 5}, {100, 5}}, {{0, -5}, {100, -5}}},
+            {"repeated points",
+             [](Style&) {},
+             {{0, 0}, {0, 0}, {100, 0}, {100, 0}},
+             {{0, 5}, {100, 5}},
+             {{0, -5}, {100, -5}}},
+            {"extended",
+             [](Style& s) { s.SetLineCap(Style::Extended); },
+             level,
+             {{-5, 5}, {0, 5}, {100, 5}, {105, 5}},
+             {{-5, -5}, {0, -5}, {100, -5}, {105, -5}}},
+            {"round",
+             [](Style& s) {
+        s.SetLineCap(Style::Round);
+             },
+             level,
+             {{-5, 0}, {-4, 4}, {0, 5}, {0, 5}, {100, 5}, {100, 5}, {104, 4}, {105, 0}},
+             {{-5, 0}, {-4, -4}, {0, -5}, {0, -5}, {100, -5}, {100, -5}, {104, -4}, {105, 0}}},
+            {"miter", [](Style&) {}, corner, {{0, 5}, {95, 5}, {95, 100}}, {{0, -5}, {105, -5}, {105, 100}}},
+            {"over the limit",
+             [](Style& s) {
+        s.SetMiter(1.4);
+             },
+             corner,
+             {{0, 5}, {95, 5}, {95, 100}},
+             {{0, -5}, {100, -5}, {105, 0}, {105, 100}}},
+      {"short leg",
+       [](Style&) {},
+       {{0, 0}, {100, 0}, {100, 3}},
+       {{0, 5}, {100, 5}, {100, 0}, {95, 0}, {95, 3}},
+       {{0, -5}, {105, -5}, {105, 3}}},
+      {"inner", [](Style& s) { s.SetAlignInner(); }, corner, {{0, 10}, {90, 10}, {90, 100}}, corner},
+      {"outer", [](Style& s) { s.SetAlignOuter(); }, corner, corner, {{0, -10}, {110, -10}, {110, 100}}},
+      {"offset",
+       [](Style& s) { s.SetOffset(20); },
+       corner,
+       {{0, -15}, {115, -15}, {115, 100}},
+       {{0, -25}, {125, -25}, {125, 100}}},
+      {"taper",
+       [](Style& s) {
+        s.SetTaper(Style::Taper{1, 2, 3, 4}.data());
+       },
+       level,
+       {{1, 5}, {98, 5}},
+       {{3, -5}, {96, -5}}},
         {"taper along short pieces",
          [](Style& s) {
-             s.SetTaper(Style::Taper{15, 25, 0, 0}.data());
+        s.SetTaper(Style::Taper{15, 25, 0, 0}.data());
          },
          {{0, 0}, {10, 0}, {20, 0}, {80, 0}, {90, 0}, {100, 0}},
          {{15, 5}, {20, 5}, {75, 5}},
          {{0, -5}, {10, -5}, {20, -5}, {80, -5}, {90, -5}, {100, -5}}},
         {"taper with a cut corner",
          [](Style& s) {
-             s.SetTaper(Style::Taper{1, 2, 3, 4}.data());
-             s.SetJoinStyle(Style::Join_Beveled);
+        s.SetTaper(Style::Taper{1, 2, 3, 4}.data());
+        s.SetJoinStyle(Style::Join_Beveled);
          },
          corner,
          {{1, 5}, {95, 5}, {95, 98}},
          {{3, -5}, {100, -5}, {105, 0}, {105, 96}}},
         {"round corner of a line on its inside",
          [](Style& s) {
-             s.SetAlignInner();
-             s.SetJoinStyle(Style::Join_Rounded);
+        s.SetAlignInner();
+        s.SetJoinStyle(Style::Join_Rounded);
          },
          corner,
          {{0, 10}, {90, 10}, {90, 100}},
          corner},
-    };
+        };
     for (const auto& expected : cases) {
         CLineStyleSolid style(10);
         expected.set(style);

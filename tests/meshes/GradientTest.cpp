@@ -49,11 +49,11 @@ TEST(QuadScan, NeighboursShareTheirPixelsAndFoldedQuadsAreEvenOdd) {
     const auto       scan = [&](Vertex a, Vertex b, Vertex c, Vertex d) {
         TovixRaster::ScanQuad(std::array{a, b, c, d}, CRect(0, 0, 20, 20),
                                     [&](const TovixRaster::QuadSpan<double>& span) {
-                                  for (int x = span.from; x < span.to; ++x) {
-                                      ++hits[span.y * 20 + x];
-                                      EXPECT_NEAR(span.values + span.step * (x - span.first), x + 0.5, 1e-9);
-                                  }
-                              });
+            for (int x = span.from; x < span.to; ++x) {
+                ++hits[span.y * 20 + x];
+                EXPECT_NEAR(span.values + span.step * (x - span.first), x + 0.5, 1e-9);
+            }
+        });
     };
     const auto at = [](double x, double y) { return Vertex{x, y, x}; };
     scan(at(-5, -5), at(3.5, -5), at(16.5, 21), at(-5, 21)); // through the centres of pixels

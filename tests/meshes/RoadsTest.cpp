@@ -113,11 +113,11 @@ TEST(WarpedRoads, AnUnbentMeshChangesNothing) {
         [&](Road& road) { road.Draw(unclosed, CGDIBrush(meshFill.get(), nullptr)); },
         [&](Road& road) { road.Draw(unclosed, CBrushNone(), CGDIPen(RGB(9, 90, 9), 14 * pixel)); },
         [&](Road& road) {
-            T2DPolyCurve clip;
-            clip.AddRect(InUnits(70, 40, 130, 120));
-            road.onTarget ? void(road.target.PushClipArea(&clip, {})) : road.context.PushClipCurveArea(clip);
-            road.context.PushShade(road.onTarget ? 0 : 40);
-            road.Draw(*picture, shapeBox);
+        T2DPolyCurve clip;
+        clip.AddRect(InUnits(70, 40, 130, 120));
+        road.onTarget ? void(road.target.PushClipArea(&clip, {})) : road.context.PushClipCurveArea(clip);
+        road.context.PushShade(road.onTarget ? 0 : 40);
+        road.Draw(*picture, shapeBox);
         }};
     const auto aboutMiddle = [](const T2DLtGeneral& change) {
         return T2DLtTranslate(-100 * pixel, -100 * pixel) + change + T2DLtTranslate(100 * pixel, 100 * pixel);

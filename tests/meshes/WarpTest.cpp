@@ -294,9 +294,9 @@ TEST(StoredMeshes, HostileFilesAreRefusedOrDrawn) {
     for (const bool asTree : {false, true}) {
         ForEachDamaged(Store(*FillOf(*MakeGradient(1, 2, {0, 0, 40, 40})), asTree), 600,
                        [&](const auto& bytes) {
-                           if (const auto fill = Load<CFill>(bytes, asTree))
-                               Draw(*fill->Clone());
-                       });
+            if (const auto fill = Load<CFill>(bytes, asTree))
+                Draw(*fill->Clone());
+        });
         ForEachDamaged(Store(*MakeWarp(box, 4), asTree), 600, [&](const auto& bytes) {
             if (const auto warp = Load<CWarpMesh>(bytes, asTree)) {
                 warp->InsertSplines(warp->GetFirstNode(), Mesh_NextCol, 0.5, 0.5);

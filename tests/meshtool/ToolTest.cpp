@@ -63,7 +63,7 @@ public:
                 {"reinit", [&] { Reinit(); }},
                 {"create",
                  [&] {
-                     Create(1, 1), invalid.push_back({0, 0, side, side});
+                Create(1, 1), invalid.push_back({0, 0, side, side});
                  }},
                 {"free", [&] { SetSelectedNodesSmoothness(T2DMesh_Node::Free); }},
                 {"smooth", [&] { SetSelectedNodesSmoothness(T2DMesh_Node::Continuous); }},

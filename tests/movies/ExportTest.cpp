@@ -504,28 +504,28 @@ TEST(MovieExport, TransparencyInksAndClipsLookAsOnABitmap) {
                                 filled(stripes, nullptr),
                                 filled(step, nullptr),
                                 [&](CRenderContext& on) {
-                                    filled(solid, nullptr)(on);
-                                    filled(blank, nullptr)(on);
+        filled(solid, nullptr)(on);
+        filled(blank, nullptr)(on);
                                 },
                                 filled(round, &half),
                                 filled(faintRound, nullptr),
                                 filled(faintRound, &fading),
                                 clipped(T2DArrayPoint(InPixels(30, 0, 60, 50), true)),
                                 [&](CRenderContext& on) {
-                                    CCMYKBitmap picture(8, 8, 32);
-                                    SetWords(picture, Words(64, 0x006E00DC));
-                                    on.DrawBitmap(&picture, box);
-                                },
-                                [&](CRenderContext& on) {
-                                    on.PushShade(40);
-                                    filled(linear, nullptr)(on);
-                                    on.PopShade();
-                                },
-                                [&](CRenderContext& on) {
-                                    on.PushPaperTexture(&fading, 0);
-                                    filled(solid, nullptr)(on);
-                                    on.PopPaperTexture();
-                                }};
+        CCMYKBitmap picture(8, 8, 32);
+        SetWords(picture, Words(64, 0x006E00DC));
+        on.DrawBitmap(&picture, box);
+    },
+                  [&](CRenderContext& on) {
+        on.PushShade(40);
+        filled(linear, nullptr)(on);
+        on.PopShade();
+    },
+        [&](CRenderContext& on) {
+        on.PushPaperTexture(&fading, 0);
+        filled(solid, nullptr)(on);
+        on.PopPaperTexture();
+        }};
     for (int number = 0; const Drawing& draw : drawings) {
         MovieExport movie;
         movie.context.SetColourTransform(press.get());

@@ -93,9 +93,9 @@ TEST(HostileScripts, DeepAndDamagedSourcesAreAnswered) {
     for (const ScriptCase& script : scriptCases)
         ForEachDamaged(swf::Bytes(script.source, script.source + strlen(script.source)), 20,
                        [](const swf::Bytes& bytes) {
-                           const auto result = swf::Compile(CString(bytes.begin(), bytes.end()));
-                           EXPECT_EQ(result.code.empty(), !result.messages.empty());
-                       });
+            const auto result = swf::Compile(CString(bytes.begin(), bytes.end()));
+            EXPECT_EQ(result.code.empty(), !result.messages.empty());
+        });
 }
 
 TEST(HostileScripts, EndlessOnesStop) {

@@ -57,8 +57,8 @@ TEST(ExampleWindow, AfterClicksAndScrollsEqualsAFreshDrawing) {
         xdotool key Escape
         wait $window
     )";
-    const std::string window  = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "window";
-    std::string       command = "cd '" + folder.Path() + "' && xvfb-run -a -s '-screen 0 1280x800x24 -noreset' sh";
+    const std::string window = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "window";
+    std::string command = "cd '" + folder.Path() + "' && xvfb-run -a -s '-screen 0 1280x800x24 -noreset' sh";
     for (const std::string& argument :
          {folder.Path("session.sh"), window, test::PicturePath("window-shot.png"), first, moved, scrolled})
         command += " '" + argument + "'";

@@ -52,10 +52,10 @@ TEST(Sampler, IdentityCopiesBetweenAllLayouts) {
             if (HoldsOnlyGreys(expected) && Describe(from).model != Model::Grey)
                 WithWorkingColour(expected, source,
                                   [&]<class Colour>(Colour) { // samplers take the plain mean
-                                      return ColourPass<Colour>(
-                                          expected, source, CommonArea(expected, source),
-                                          [](Colour*, int, int, int) {}, ReadAsSeen<Colour>);
-                                  });
+                    return ColourPass<Colour>(
+                        expected, source, CommonArea(expected, source), [](Colour*, int, int, int) {},
+                        ReadAsSeen<Colour>);
+                });
             else
                 Kernel::CopyPixels(expected, source);
             const View target =

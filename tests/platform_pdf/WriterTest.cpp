@@ -499,13 +499,12 @@ TEST_F(Writer, HostileListsPicturesAndProfiles) {
     for (const std::string& good : {std::string(list), std::string(list).erase(list.find("icon"), 7)})
         ForEachDamaged({reinterpret_cast<const BYTE*>(good.data()), good.size()}, 300,
                        [&](const std::vector<BYTE>& bytes) {
-                           ++number;
-                           attempt([&] {
-                               file.AddField({0, 0, 50, 20}, Format(u"f%d", number),
-                                             number % 2 ? "listbox" : "textfield",
-                                             std::string(bytes.begin(), bytes.end()));
-                           });
-                       });
+            ++number;
+            attempt([&] {
+                file.AddField({0, 0, 50, 20}, Format(u"f%d", number), number % 2 ? "listbox" : "textfield",
+                              std::string(bytes.begin(), bytes.end()));
+            });
+        });
     EXPECT_THROW(
         file.AddField({}, u"deep", "listbox", "items " + std::string(17, '{') + std::string(17, '}')), Error);
 

@@ -95,29 +95,28 @@ Way Filled(const char* name) {
 }
 
 const std::vector<Way>& Ways() {
-    static const std::vector<Way> ways = {
-        {"solid", [](MixedPage& page, const CRect& box, const Sample&,
-                     const CColour& colour) { page.AddBox(box, 0).brush = MakePtr<CGDIBrush>(&colour); }},
-        {"line",
-         [](MixedPage& page, const CRect& box, const Sample&, const CColour& colour) {
-             const CFillSolid      fill(colour);
-             const CLineStyleSolid broad(14000);
-             MixedPage::Item&      item   = page.AddBox(box, 0);
-             const int             y      = item.box.CenterPoint().y;
-             const CPoint          ends[] = {{item.box.left, y}, {item.box.right, y}};
-             item                         = {.polygons = T2DPolyPolygon(T2DArrayPoint(ends, 2)),
-                                             .pen      = MakePtr<CGDIPen>(&fill, &broad)};
-         }},
+    static const std::vector<Way>
+        ways = {{"solid",
+                 [](MixedPage& page, const CRect& box, const Sample&, const CColour& colour) {
+        page.AddBox(box, 0).brush = MakePtr<CGDIBrush>(&colour);
+                 }},
+                {"line",
+                 [](MixedPage& page, const CRect& box, const Sample&, const CColour& colour) {
+        const CFillSolid      fill(colour);
+        const CLineStyleSolid broad(14000);
+        MixedPage::Item&      item   = page.AddBox(box, 0);
+        const int             y      = item.box.CenterPoint().y;
+        const CPoint          ends[] = {{item.box.left, y}, {item.box.right, y}};
+        item = {.polygons = T2DPolyPolygon(T2DArrayPoint(ends, 2)), .pen = MakePtr<CGDIPen>(&fill, &broad)};
+                 }},
         {"text",
          [](MixedPage& page, const CRect& box, const Sample&, const CColour& colour) {
-             MixedPage::Item& item = page.AddBox(box, 0);
-             item.polygons         = {};
-             item.text             = u"\u2588";
-             item.brush            = MakePtr<CGDIBrush>(&colour);
+        MixedPage::Item& item = page.AddBox(box, 0);
+        item.polygons         = {};
+        item.text             = u"\u2588";
+        item.brush            = MakePtr<CGDIBrush>(&colour);
          }},
-        Filled<CFillLinear>("linear"),
-        Filled<CFillRadial>("radial"),
-        Filled<CFillConical>("conical"),
+        Filled<CFillLinear>("linear"), Filled<CFillRadial>("radial"), Filled<CFillConical>("conical"),
         Filled<CFillFourColour>("four-colour"),
         {"picture", [](MixedPage& page, const CRect& box, const Sample& sample,
                        const CColour&) { page.AddPicture(box, MakePicture(sample)); }},
@@ -125,28 +124,28 @@ const std::vector<Way>& Ways() {
                               const CColour&) { page.AddPicture(box, SaveAndLoad(*MakePicture(sample))); }},
         {"picture fill",
          [](MixedPage& page, const CRect& box, const Sample& sample, const CColour&) {
-             MixedPage::Item& item = page.AddBox(box, 0);
-             const auto       fill = MakePtr<CFillBitmap>();
-             fill->SetBitmapForFill(MakePicture(sample));
-             fill->SetControlsForNonTiling(item.box);
-             item.brush = MakePtr<CGDIBrush>(fill.get(), nullptr);
+        MixedPage::Item& item = page.AddBox(box, 0);
+        const auto       fill = MakePtr<CFillBitmap>();
+        fill->SetBitmapForFill(MakePicture(sample));
+        fill->SetControlsForNonTiling(item.box);
+        item.brush = MakePtr<CGDIBrush>(fill.get(), nullptr);
          }},
         {"fading", // but not at all
          [](MixedPage& page, const CRect& box, const Sample&, const CColour& colour) {
-             MixedPage::Item& item   = page.AddBox(box, 0);
-             const auto       opaque = MakePtr<CTransparencyLinear>();
-             for (CColourIntPair& stop : opaque->GetColourIntPairs())
-                 stop.SetColour(CRGBColour(0xFFFFFF));
-             opaque->SetDefaultControls(item.box);
-             const CFillSolid fill(colour);
-             item.brush = MakePtr<CGDIBrush>(&fill, opaque.get());
+        MixedPage::Item& item   = page.AddBox(box, 0);
+        const auto       opaque = MakePtr<CTransparencyLinear>();
+        for (CColourIntPair& stop : opaque->GetColourIntPairs())
+            stop.SetColour(CRGBColour(0xFFFFFF));
+        opaque->SetDefaultControls(item.box);
+        const CFillSolid fill(colour);
+        item.brush = MakePtr<CGDIBrush>(&fill, opaque.get());
          }},
         {"flattened", // under something that changes nothing
          [](MixedPage& page, const CRect& box, const Sample&, const CColour& colour) {
-             page.AddBox(box, 0).brush = MakePtr<CGDIBrush>(&colour);
-             CFillSolid clear(RGB(255, 255, 255));
-             clear.SetBlendMode(Fill::Multiply);
-             page.AddBox(box, 0).brush = MakePtr<CGDIBrush>(&clear, nullptr);
+        page.AddBox(box, 0).brush = MakePtr<CGDIBrush>(&colour);
+        CFillSolid clear(RGB(255, 255, 255));
+        clear.SetBlendMode(Fill::Multiply);
+        page.AddBox(box, 0).brush = MakePtr<CGDIBrush>(&clear, nullptr);
          }}};
     return ways;
 }

@@ -131,7 +131,7 @@ protected:
             return;
         const auto clips = std::make_shared<std::deque<CClip>>(); // of the contexts that are drawn on
         steps.push_back({[=, part = CRect(At(0.15, 0.1), At(0.8, 0.75))](auto& on) {
-                             on.PushClip(&clips->emplace_back(on.GetViewTransform().ApplyToMaxRect(part)));
+            on.PushClip(&clips->emplace_back(on.GetViewTransform().ApplyToMaxRect(part)));
                          },
                          [=](auto& on) { on.PopClip(), clips->pop_back(); }});
     }

@@ -127,7 +127,7 @@ Picture InPlatesSeenBy(Page& page, const T2DLtGeneral& view) {
     const Picture own  = Draw(page, true, 1, view, spot.get()); // on all four channels
     return ToFilms(
         [&](int plate, int x, int y) {
-            return BYTE(255 - (plate < 4 ? inks : own)->GetView().Row(y)[4 * x + plate % 4]);
+        return BYTE(255 - (plate < 4 ? inks : own)->GetView().Row(y)[4 * x + plate % 4]);
         },
         plateCount);
 }
@@ -308,8 +308,8 @@ struct File : TempFolder {
         }
         return ToFilms(
             [&](int plate, int x, int y) {
-                const TovixPixels::View view = plates[plate];
-                return view.IsEmpty() ? BYTE(255) : view.Row(y)[x];
+            const TovixPixels::View view = plates[plate];
+            return view.IsEmpty() ? BYTE(255) : view.Row(y)[x];
             },
             plateCount);
     }

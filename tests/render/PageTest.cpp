@@ -347,55 +347,53 @@ TEST(PageHostile, AfterBadInputNothingShowsAndTheNextObjectIsRight) {
         std::function<void(Page&)> does;
     } cases[] = {{"pops without pushes", false,
                   [](Page& on) {
-                      on.PopBrush(), on.PopPen(), on.PopEdge(), on.PopFont(), on.PopClip(), on.PopClipArea();
-                      on.PopWorldTransform(), on.PopMesh(), on.PopPaperTexture(), on.PopShade(),
-                          on.PopDrawMode();
-                      on.PopBlendBackground(false);
+        on.PopBrush(), on.PopPen(), on.PopEdge(), on.PopFont(), on.PopClip(), on.PopClipArea();
+        on.PopWorldTransform(), on.PopMesh(), on.PopPaperTexture(), on.PopShade(), on.PopDrawMode();
+        on.PopBlendBackground(false);
                   }},
                  {"null attributes", false,
                   [&](Page& on) {
-                      on.PushBrush(nullptr), on.PushPen(nullptr), on.PushEdge(nullptr), on.PushFont(nullptr);
-                      on.PushClip(nullptr), on.PushClipArea(nullptr), on.PushPaperTexture(nullptr, 0),
-                          on.PushMesh(nullptr);
-                      on.PushReColour(nullptr), on.PushColourAttributes(nullptr), on.PushDrawMode(nullptr);
-                      on.Rectangle(good);
-                      on.TextOutW(good.TopLeft(), u"unseen");
-                      on.PopClipArea(); // null hides everything
+        on.PushBrush(nullptr), on.PushPen(nullptr), on.PushEdge(nullptr), on.PushFont(nullptr);
+        on.PushClip(nullptr), on.PushClipArea(nullptr), on.PushPaperTexture(nullptr, 0), on.PushMesh(nullptr);
+        on.PushReColour(nullptr), on.PushColourAttributes(nullptr), on.PushDrawMode(nullptr);
+        on.Rectangle(good);
+        on.TextOutW(good.TopLeft(), u"unseen");
+        on.PopClipArea(); // null hides everything
                   }},
-                 {"empty shapes", false,
-                  [](Page& on) {
-                      const CBrushSession brush(&on, &on.black, nullptr);
-                      const CPenSession   pen(&on, RGB(0, 0, 0), 500.0);
-                      on.Polygon({}), on.PolyLine(T2DArrayPoint()), on.Curve({}), on.PolyCurve({});
-                      on.PolyPolygon(Points({{1, 1}}), {}), on.PolyPolygon(Points({{1, 1}}), {0, 0}),
-                          on.PolyPolygon({}, {5});
-                  }},
-                 {"far off the page", false,
-                  [](Page& on) {
-                      DrawEverything(on, {INT_MAX - 9000, INT_MAX - 9000, INT_MAX, INT_MAX});
-                      DrawEverything(on, {INT_MIN, INT_MIN, -900000, INT_MAX});
-                  }},
-                 {"transforms without an inverse", false,
-                  [&](Page& on) {
-                      for (const double scale : {0.0, 1e-30, 1e30, std::nan("")}) {
-                          const CTransformSession wild(&on, T2DLtScale(scale) + T2DLtTranslate(-500, -500));
-                          DrawEverything(on, good);
-                      }
-                  }},
-                 {"no memory for a fill", true,
-                  [&](Page& on) {
-                      const auto          fill = Kernel::MakePtr<NoMemoryFill>();
-                      const CBrushSession brush(&on, fill.get(), nullptr);
-                      on.Rectangle(good);
-                  }},
-                 {"a clip with nothing but a soft edge", false, [&](Page& on) {
-                      const T2DArrayPoint  area(good, true);
-                      const ClipParameters feathered(nullptr, INT_MAX, ALTERNATE);
-                      const CBrushSession  brush(&on, &on.black, nullptr);
-                      on.PushClipArea(&area, nullptr, &feathered);
-                      on.Rectangle(good);
-                      on.PopClipArea();
-                  }}};
+      {"empty shapes", false,
+       [](Page& on) {
+        const CBrushSession brush(&on, &on.black, nullptr);
+        const CPenSession   pen(&on, RGB(0, 0, 0), 500.0);
+        on.Polygon({}), on.PolyLine(T2DArrayPoint()), on.Curve({}), on.PolyCurve({});
+        on.PolyPolygon(Points({{1, 1}}), {}), on.PolyPolygon(Points({{1, 1}}), {0, 0}),
+            on.PolyPolygon({}, {5});
+       }},
+        {"far off the page", false,
+         [](Page& on) {
+        DrawEverything(on, {INT_MAX - 9000, INT_MAX - 9000, INT_MAX, INT_MAX});
+        DrawEverything(on, {INT_MIN, INT_MIN, -900000, INT_MAX});
+         }},
+        {"transforms without an inverse", false,
+         [&](Page& on) {
+        for (const double scale : {0.0, 1e-30, 1e30, std::nan("")}) {
+            const CTransformSession wild(&on, T2DLtScale(scale) + T2DLtTranslate(-500, -500));
+            DrawEverything(on, good);
+        }
+         }},
+        {"no memory for a fill", true,
+         [&](Page& on) {
+        const auto          fill = Kernel::MakePtr<NoMemoryFill>();
+        const CBrushSession brush(&on, fill.get(), nullptr);
+        on.Rectangle(good);
+         }},
+        {"a clip with nothing but a soft edge", false, [&](Page& on) {
+             const T2DArrayPoint  area(good, true);
+             const ClipParameters feathered(nullptr, INT_MAX, ALTERNATE);
+             const CBrushSession  brush(&on, &on.black, nullptr);
+             on.PushClipArea(&area, nullptr, &feathered);
+             on.Rectangle(good);
+             on.PopClipArea();
+         }}};
 
     for (const RC_ColourOrder order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
         Page expected(order);

@@ -128,7 +128,7 @@ TEST(ObjectCount, EveryCallOfTheHostIsOneObjectWhateverItIsMadeOf) {
         [&](Recorder& on) { on.Curve(OpenCurve()); },
         [&](Recorder& on) { on.DrawOutline(outline); },
         [&](Recorder& on) {
-            on.PolyPolyline(corner, {1, 2});
+        on.PolyPolyline(corner, {1, 2});
         },
         [&](Recorder& on) { on.LineTo(1, 2, 3, 4); },
         [&](Recorder& on) { on.TextOutW(CPoint(), u"as outlines"); },

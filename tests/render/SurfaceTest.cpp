@@ -48,33 +48,31 @@ const Marker primitives[] = {[](auto& on) { on.DeviceLine(10, 20, 300, 350); },
                              [](auto& on) { on.DeviceRectangle(CRect(50, 50, 200, 300), 2); },
                              [](auto& on) { on.DeviceRectangle(CPoint(100, 100), 5, true); },
                              [](auto& on) {
-                                 on.DeviceInvertRect({50, 50, 200, 300});
+    on.DeviceInvertRect({50, 50, 200, 300});
                              },
                              [](auto& on) {
-                                 on.DeviceDrawFocusRect({50, 50, 200, 300});
-                             },
-                             [](auto& on) {
-                                 on.DeviceSmallEllipse({100, 100}, 7);
-                             },
-                             [](auto& on) {
-                                 on.DeviceEllipse({50, 50, 350, 300});
-                             },
-                             [](auto& on) { on.DeviceArc(50, 50, 350, 300, 350, 175, 50, 175); },
-                             [](auto& on) { on.DevicePatBlt(10, 20, 100, 200, DSTINVERT); },
-                             [](auto& on) {
-                                 on.DevicePolyline(Points({{10, 10}, {300, 50}, {20, 300}}));
-                             },
-                             [](auto& on) {
-                                 T2DOutline outline;
-                                 outline.AddRect({10, 10, 100, 100});
-                                 outline.Add(Points({{200, 200}, {300, 250}}), false);
-                                 on.DeviceOutline(outline);
-                             },
-                             [](auto& on) {
-                                 T2DCurve curve;
-                                 curve.AppendEllipse({100, 150}, 0, 27000, {200, 200}, false);
-                                 on.DeviceCurve(curve);
-                             }};
+    on.DeviceDrawFocusRect({50, 50, 200, 300});
+},
+             [](auto& on) {
+    on.DeviceSmallEllipse({100, 100}, 7);
+},
+    [](auto& on) {
+    on.DeviceEllipse({50, 50, 350, 300});
+    }, [](auto& on) { on.DeviceArc(50, 50, 350, 300, 350, 175, 50, 175); },
+    [](auto& on) { on.DevicePatBlt(10, 20, 100, 200, DSTINVERT); },
+    [](auto& on) {
+    on.DevicePolyline(Points({{10, 10}, {300, 50}, {20, 300}}));
+    },
+    [](auto& on) {
+    T2DOutline outline;
+    outline.AddRect({10, 10, 100, 100});
+    outline.Add(Points({{200, 200}, {300, 250}}), false);
+    on.DeviceOutline(outline);
+    }, [](auto& on) {
+        T2DCurve curve;
+        curve.AppendEllipse({100, 150}, 0, 27000, {200, 200}, false);
+        on.DeviceCurve(curve);
+    }};
 
 TEST(Surface, ASmallEllipseIsASquareWithoutCorners) {
     Sheet     sheet;

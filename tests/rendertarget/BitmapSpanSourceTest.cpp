@@ -100,8 +100,8 @@ TEST(BitmapSpanSource, AnIndexBeyondThePaletteIsBlack) {
 
 TEST(BitmapSpanSource, ConvertsThroughTheProfilesAsTransiccDoes) {
     const View rgb = test::Noise(Layout::Rgb24, 40, 1), inks = test::Noise(Layout::Cmyk32, 40, 1);
-    const auto check = [&](const View& picture, int channelsIn, const std::string& from,
-                           const std::string& to) {
+    const auto check =
+        [&](const View& picture, int channelsIn, const std::string& from, const std::string& to) {
         const int  channelsOut = 7 - channelsIn;
         const auto transform   = Kernel::MakePtr<CGDIColourTransform>();
         transform->SetLogColSpaceRgb(FromUtf8(test::screenProfile));

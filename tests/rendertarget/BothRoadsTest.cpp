@@ -79,8 +79,8 @@ private:
 
 Way Filled(const CGDIBrush& brush, const CRect& rect = box) {
     return {[&brush, rect](CRenderContext& on) {
-                const CBrushSession session(&on, brush);
-                on.Rectangle(rect);
+        const CBrushSession session(&on, brush);
+        on.Rectangle(rect);
             },
             [&brush, rect](IRenderTarget& on) { on.DrawRectangle(rect, &brush, nullptr); }};
 }
@@ -88,8 +88,8 @@ Way Filled(const CGDIBrush& brush, const CRect& rect = box) {
 // With the filter that a target needs not be asked for
 Way Reducing(const Way& way) {
     return {[draw = way.onContext](CRenderContext& on) {
-                dynamic_cast<CBitmapRC&>(on).SetResampleFilter(FilterType::Triangle);
-                draw(on);
+        dynamic_cast<CBitmapRC&>(on).SetResampleFilter(FilterType::Triangle);
+        draw(on);
             },
             way.onTarget};
 }
@@ -191,15 +191,15 @@ TEST(BothRoads, AReducedPictureIsAveraged) {
                       {FilterType::Mitchell, RenderTargetBitmapQuality::Mitchell},
                       {FilterType::Lanczos3, RenderTargetBitmapQuality::Lanczos}}) {
                     const Pages pages({[&](CRenderContext& on) {
-                                           dynamic_cast<CBitmapRC&>(on).SetResampleFilter(filter);
-                                           const CTransformSession place(&on, placed);
-                                           on.DrawBitmap(picture.get(), whole);
+                        dynamic_cast<CBitmapRC&>(on).SetResampleFilter(filter);
+                        const CTransformSession place(&on, placed);
+                        on.DrawBitmap(picture.get(), whole);
                                        },
                                        [&](IRenderTarget& on) {
-                                           on.PushWorldTransform(placed);
-                                           on.DrawBitmap(picture.get(), whole, nullptr, nullptr, quality);
-                                           on.PopWorldTransform();
-                                       }});
+                        on.PushWorldTransform(placed);
+                        on.DrawBitmap(picture.get(), whole, nullptr, nullptr, quality);
+                        on.PopWorldTransform();
+                    }});
                     for (const auto& page : {pages.OfContext(), pages.OfTarget()}) {
                         const auto [darkest, lightest] = greys(page);
                         EXPECT_TRUE(darkest > 90 && lightest < 165)
@@ -221,8 +221,7 @@ TEST(BothRoads, StripesThatAreNearlyAsWideAsAPixelLeaveNoMoire) {
         const CRect rect(0, 0, width * unitsPerPixel, 20 * unitsPerPixel);
         const Pages pages(Reducing({[&](CRenderContext& on) { on.DrawBitmap(picture.get(), rect); },
                                     [&](IRenderTarget& on) {
-                                        on.DrawBitmap(picture.get(), rect, nullptr, nullptr,
-                                                      RenderTargetBitmapQuality::Bilinear);
+            on.DrawBitmap(picture.get(), rect, nullptr, nullptr, RenderTargetBitmapQuality::Bilinear);
                                     }}));
         for (const View& page : {pages.OfContext(), pages.OfTarget()})
             for (int x = 3; x < width - 3; ++x)
@@ -343,25 +342,24 @@ TEST(BothRoads, ATurnedPictureCoversWhatABoxCovers) {
         for (const bool fast : {false, true}) {
             const auto show = [&](auto onContext, auto onTarget) {
                 return Pages({[&](CRenderContext& on) {
-                                  on.SetAllowFastBitmapBlend(fast);
-                                  const CTransformSession turned(&on, turn);
-                                  const CBrushSession     black(&on, CGDIBrush(RGB(0, 0, 0)));
-                                  onContext(on);
+                    on.SetAllowFastBitmapBlend(fast);
+                    const CTransformSession turned(&on, turn);
+                    const CBrushSession     black(&on, CGDIBrush(RGB(0, 0, 0)));
+                    onContext(on);
                               },
                               [&](IRenderTarget& on) {
-                                  on.PushWorldTransform(turn);
-                                  onTarget(on);
-                                  on.PopWorldTransform();
-                              }});
+                    on.PushWorldTransform(turn);
+                    onTarget(on);
+                    on.PopWorldTransform();
+                }});
             };
             const CGDIBrush black(RGB(0, 0, 0));
             const Pages     asBox     = show([&](CRenderContext& on) { on.Rectangle(rect); },
                                      [&](IRenderTarget& on) { on.DrawRectangle(rect, &black, nullptr); });
             const Pages     asPicture = show([&](CRenderContext& on) { on.DrawBitmap(picture.get(), rect); },
                                          [&](IRenderTarget& on) {
-                                             on.DrawBitmap(picture.get(), rect, nullptr, nullptr,
-                                                               RenderTargetBitmapQuality::Bilinear);
-                                         });
+                on.DrawBitmap(picture.get(), rect, nullptr, nullptr, RenderTargetBitmapQuality::Bilinear);
+            });
             int             onContext = 0, onTarget = 0; // the farthest levels
             for (int y = 0; y < side; ++y)
                 for (int x = 0; x < 4 * side; x += 4) {
@@ -379,18 +377,17 @@ TEST(BothRoads, PaperShowsOnceInALineThatIsPainted) {
     const auto    half = MakePtr<CFillSolid>(RGB(128, 128, 128));
     const CGDIPen pen(CFillSolid::GetStockBlack(), nullptr, MakeSwellingLine(3000).get());
     Pages({[&](CRenderContext& page) {
-               page.PushPaperTexture(half.get(), 0);
-               page.PushPen(&pen);
-               page.Rectangle(box);
-               page.PopPen();
-               page.PopPaperTexture();
+        page.PushPaperTexture(half.get(), 0);
+        page.PushPen(&pen);
+        page.Rectangle(box);
+        page.PopPen();
+        page.PopPaperTexture();
            },
            [&](IRenderTarget& page) {
-               page.PushBlendTexture({half});
-               page.DrawRectangle(box, nullptr, &pen);
-               page.PopBlendTexture();
-           }})
-        .ExpectAlike("paper", 3, 0.5);
+        page.PushBlendTexture({half});
+        page.DrawRectangle(box, nullptr, &pen);
+        page.PopBlendTexture();
+    }}).ExpectAlike("paper", 3, 0.5);
 }
 
 // The texture is of the paper, not of what takes ink off it.
@@ -400,22 +397,21 @@ TEST(BothRoads, ATextureHoldsNoEraserBack) {
     eraser.SetBlendMode(Fill::Erase);
     const CGDIBrush blue(RGB(0, 0, 200)), rubber(&eraser, nullptr);
     Pages({[&](CRenderContext& page) {
-               page.PushBlendBackground({});
-               Filled(blue, all).onContext(page);
-               page.PushPaperTexture(half.get(), 0);
-               Filled(rubber).onContext(page);
-               page.PopPaperTexture();
-               page.PopBlendBackground(false);
+        page.PushBlendBackground({});
+        Filled(blue, all).onContext(page);
+        page.PushPaperTexture(half.get(), 0);
+        Filled(rubber).onContext(page);
+        page.PopPaperTexture();
+        page.PopBlendBackground(false);
            },
            [&](IRenderTarget& page) {
-               page.PushTransparencyGroup(all, {});
-               Filled(blue, all).onTarget(page);
-               page.PushBlendTexture({half});
-               Filled(rubber).onTarget(page);
-               page.PopBlendTexture();
-               page.PopTransparencyGroup();
-           }})
-        .ExpectAlike("eraser", 3, 0.5);
+        page.PushTransparencyGroup(all, {});
+        Filled(blue, all).onTarget(page);
+        page.PushBlendTexture({half});
+        Filled(rubber).onTarget(page);
+        page.PopBlendTexture();
+        page.PopTransparencyGroup();
+    }}).ExpectAlike("eraser", 3, 0.5);
 }
 
 // Without a view transform a unit is a pixel.
@@ -545,12 +541,12 @@ TEST(BothRoads, ATranslucentLineIsEvenWhereTwoPathsOfItsObjectMeet) {
             const T2DPolyPolygon& paths = closed ? o : grid;
             const auto            draw  = [&](const CGDIPen& pen) {
                 return Pages({[&](CRenderContext& page) {
-                                  const CPenSession session(&page, pen);
-                                  closed ? page.PolyPolygon(paths) : page.PolyPolyline(paths);
+                    const CPenSession session(&page, pen);
+                    closed ? page.PolyPolygon(paths) : page.PolyPolyline(paths);
                               },
                               [&](IRenderTarget& page) {
-                                  page.DrawPolyPolygonLine(paths.points, paths.counts, closed, &pen);
-                              }});
+                    page.DrawPolyPolygonLine(paths.points, paths.counts, closed, &pen);
+                }});
             };
             const Pages opaque = draw(CGDIPen(CFillSolid::GetStockBlack(), nullptr, style.get()));
             const Pages faint  = draw(CGDIPen(CFillSolid::GetStockBlack(), &half, style.get()));
@@ -599,15 +595,14 @@ TEST(BothRoads, ARoundClipCutsRound) {
         disc.Add(circle);
         const Way plain = Filled(brush, all);
         Pages({[&](CRenderContext& on) {
-                   const ClipAreaSession clipped(on, disc, nullptr);
-                   plain.onContext(on);
+            const ClipAreaSession clipped(on, disc, nullptr);
+            plain.onContext(on);
                },
                [&](IRenderTarget& on) {
-                   on.PushClipArea(&disc, {});
-                   plain.onTarget(on);
-                   on.PopClipArea();
-               }})
-            .ExpectAlike("disc", 8, 0);
+            on.PushClipArea(&disc, {});
+            plain.onTarget(on);
+            on.PopClipArea();
+        }}).ExpectAlike("disc", 8, 0);
     }
 }
 
@@ -617,16 +612,16 @@ TEST(BothRoads, ASoftClipFadesEachObjectByItself) {
     const T2DPolyPolygon area(box);
     const ClipParameters soft(nullptr, 2000, ALTERNATE);
     const Pages          pages({[&](CRenderContext& on) {
-                           const ClipAreaSession clipped(on, area.points, &area.counts, &soft);
-                           Filled(below, all).onContext(on);
-                           Filled(above, all).onContext(on);
+        const ClipAreaSession clipped(on, area.points, &area.counts, &soft);
+        Filled(below, all).onContext(on);
+        Filled(above, all).onContext(on);
                        },
                                 [&](IRenderTarget& on) {
-                           on.PushClipArea(area, {.featherWidth = 2000});
-                           Filled(below, all).onTarget(on);
-                           Filled(above, all).onTarget(on);
-                           on.PopClipArea();
-                       }});
+        on.PushClipArea(area, {.featherWidth = 2000});
+        Filled(below, all).onTarget(on);
+        Filled(above, all).onTarget(on);
+        on.PopClipArea();
+    }});
     pages.ExpectAlike("soft clip", 12, 0.5);
     EXPECT_LT(pages.OfTarget().Row(100)[4 * 40 + 2], 230); // red: 255 without what is covered
 }
@@ -669,14 +664,13 @@ TEST(BothRoads, APictureRecolouredByAGradientWithoutAShape) {
     round->SetDefaultControls({centre, centre});
     const CGDIBrush brush(round.get(), nullptr);
     Pages({[&](CRenderContext& on) {
-               const CBrushSession session(&on, brush);
-               on.SetRCFlag(RC_Flags::RecolourBitmaps, true);
-               on.DrawBitmap(photo.get(), box);
+        const CBrushSession session(&on, brush);
+        on.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+        on.DrawBitmap(photo.get(), box);
            },
            [&](IRenderTarget& on) {
-               on.DrawBitmap(photo.get(), box, &brush, nullptr, RenderTargetBitmapQuality::Nearest);
-           }})
-        .ExpectAlike("shapeless", 0, 0);
+        on.DrawBitmap(photo.get(), box, &brush, nullptr, RenderTargetBitmapQuality::Nearest);
+    }}).ExpectAlike("shapeless", 0, 0);
 }
 
 TEST(BothRoads, ASprayedLineOnPaper) {
@@ -686,18 +680,17 @@ TEST(BothRoads, ASprayedLineOnPaper) {
     paper->SetShade(255);
     const CGDIPen pen(CFillSolid::GetStockBlack(), MakeInkStroke<CStroke_SprayBrush>(3000).get());
     Pages({[&](CRenderContext& on) {
-               const CPenSession   line(&on, pen);
-               const CBrushSession hollow(&on, *CGDIBrush::GetNull());
-               on.PushPaperTexture(paper.get(), 0);
-               on.Rectangle(box);
-               on.PopPaperTexture();
+        const CPenSession   line(&on, pen);
+        const CBrushSession hollow(&on, *CGDIBrush::GetNull());
+        on.PushPaperTexture(paper.get(), 0);
+        on.Rectangle(box);
+        on.PopPaperTexture();
            },
            [&](IRenderTarget& on) {
-               on.PushBlendTexture({paper, 0});
-               on.DrawRectangle(box, nullptr, &pen);
-               on.PopBlendTexture();
-           }})
-        .ExpectAlike("paper", 12, 1);
+        on.PushBlendTexture({paper, 0});
+        on.DrawRectangle(box, nullptr, &pen);
+        on.PopBlendTexture();
+    }}).ExpectAlike("paper", 12, 1);
 }
 
 // Where something lies, blend modes see that; elsewhere an object is painted as it is.
@@ -734,14 +727,13 @@ TEST(BothRoads, TextIsAligned) {
     for (const unsigned align : {Baseline | Left, Top | Right, Middle | Centre, Bottom | Left}) {
         const CPoint at(10000, 10000);
         Pages({[&](CRenderContext& on) {
-                   const CFontSession  lettering(&on, font);
-                   const CBrushSession black(&on, ink);
-                   on.TextOutW(at, word, align);
+            const CFontSession  lettering(&on, font);
+            const CBrushSession black(&on, ink);
+            on.TextOutW(at, word, align);
                },
                [&](IRenderTarget& on) {
-                   on.DrawTextPos(at, word, {}, &ink, nullptr, &font, nullptr, align, false);
-               }})
-            .ExpectAlike("text" + std::to_string(align), 128, 0.1);
+            on.DrawTextPos(at, word, {}, &ink, nullptr, &font, nullptr, align, false);
+        }}).ExpectAlike("text" + std::to_string(align), 128, 0.1);
     }
 }
 
@@ -752,14 +744,13 @@ TEST(BothRoads, TextInABoxIsCutAndPlacedAlike) {
     using namespace TextAlign;
     const auto expectAlike = [&](unsigned align, const std::function<void(CRenderContext&)>& onContext) {
         Pages({[&](CRenderContext& on) {
-                   const CFontSession  lettering(&on, font);
-                   const CBrushSession black(&on, ink);
-                   onContext(on);
+            const CFontSession  lettering(&on, font);
+            const CBrushSession black(&on, ink);
+            onContext(on);
                },
                [&](IRenderTarget& on) {
-                   on.DrawTextBBox(box, words, {}, &ink, nullptr, &font, nullptr, align, false);
-               }})
-            .ExpectAlike("box" + std::to_string(align), 128, 0.1);
+            on.DrawTextBBox(box, words, {}, &ink, nullptr, &font, nullptr, align, false);
+        }}).ExpectAlike("box" + std::to_string(align), 128, 0.1);
     };
     for (const unsigned align : {Top | Left, Top | Ellipsis, Top | Ellipsis | CentreCutText, Top | WordWrap,
                                  Top | Centre | WordWrap})
@@ -950,8 +941,8 @@ TEST(BothRoads, ANegativeIsThatOfTheFinishedPictureInEachBlendMode) {
                 context.Rectangle(inside);
                 return context.GetBitmap()->Clone();
             };
-            const auto expectOpposite = [&](const CBitmap& positive, const CBitmap& inverted,
-                                            const char* road) {
+            const auto expectOpposite =
+                [&](const CBitmap& positive, const CBitmap& inverted, const char* road) {
                 int worst = 0;
                 for (int y = 0; y < whole.bottom; ++y)
                     for (int x = 0; x < whole.right; ++x) {

@@ -288,8 +288,8 @@ TEST(TargetPictures, AFrameShowsItsTilesAndIsRecolouredAsPicturesAre) {
 }
 
 TEST(TargetPictures, AMissingOneIsACrossedBox) {
-    const auto drawn = [](BitmapRenderTarget&& target, const Resource& resource, const CRect& rect,
-                          CRect crop = {}) {
+    const auto drawn =
+        [](BitmapRenderTarget&& target, const Resource& resource, const CRect& rect, CRect crop = {}) {
         target.Create({120, 60}, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
         if (!crop.IsRectEmpty())
             target.PushClipArea(T2DPolyPolygon(crop), {});

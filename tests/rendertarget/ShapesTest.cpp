@@ -19,30 +19,31 @@ TEST(TargetShapes, CoverTheirAreas) {
     T2DArrayPoint twice(box, true);
     twice.AppendRect(box, true);
 
-    const std::pair<std::function<void(Target&)>, double> cases[] = {
+    const std::pair<std::function<void(Target&)>, double> cases[] =
+        {
+            {[&](Target& t) {
+        t.Paint({50, 50, 1025, 1050});
+             },
+             97.5},
+            {[&](Target& t) { t.DrawEllipse(box, &blackBrush, nullptr, 0, 36000); }, circle},
+            {[&](Target& t) { t.DrawEllipse(box, &blackBrush, nullptr, 4500, 9000); }, circle / 4},
+            {[&](Target& t) { t.DrawCurve(open, &blackBrush, nullptr); }, 0},
+            {[&](Target& t) { t.SetFillUnclosedCurves(true), t.DrawCurve(open, &blackBrush, nullptr); }, 200},
+            {[&](Target& t) { t.DrawPolygon(twice, &blackBrush, nullptr); }, 0},
+            {[&](Target& t) {
+        t.SetPolygonFillMode(RenderTargetFillMode::Winding);
+        t.DrawPolygon(twice, &blackBrush, nullptr);
+             },
+             900},
+                                                          {[&](Target& t) {
+        t.SetIntensityGamma(0), t.Paint({30, 0, 1030, 1000});
+                                                           },
+                                                           100},
         {[&](Target& t) {
-             t.Paint({50, 50, 1025, 1050});
-         },
-         97.5},
-        {[&](Target& t) { t.DrawEllipse(box, &blackBrush, nullptr, 0, 36000); }, circle},
-        {[&](Target& t) { t.DrawEllipse(box, &blackBrush, nullptr, 4500, 9000); }, circle / 4},
-        {[&](Target& t) { t.DrawCurve(open, &blackBrush, nullptr); }, 0},
-        {[&](Target& t) { t.SetFillUnclosedCurves(true), t.DrawCurve(open, &blackBrush, nullptr); }, 200},
-        {[&](Target& t) { t.DrawPolygon(twice, &blackBrush, nullptr); }, 0},
-        {[&](Target& t) {
-             t.SetPolygonFillMode(RenderTargetFillMode::Winding);
-             t.DrawPolygon(twice, &blackBrush, nullptr);
-         },
-         900},
-        {[&](Target& t) {
-             t.SetIntensityGamma(0), t.Paint({30, 0, 1030, 1000});
-         },
-         100},
-        {[&](Target& t) {
-             t.SetIntensityGamma(2), t.Paint({0, 0, 50, 4000});
+        t.SetIntensityGamma(2), t.Paint({0, 0, 50, 4000});
          },
          10},
-    };
+        };
     for (const auto& [draw, area] : cases) {
         Target target;
         target.SetViewTransform(T2DLtScale(0.01));

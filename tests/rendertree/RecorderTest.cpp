@@ -29,21 +29,21 @@ TEST(Recorder, EachCallBecomesItsSimplestNode) {
     single.Add(MakePtr<T2DPolyCurve>());
     single.GetAt(0)->AddRect(box);
 
-    using To                                                      = IRenderTarget&;
-    const std::pair<std::function<void(To)>, const char*> cases[] = {
-        {[&](To to) { to.DrawPolyPolyline(two, {2}, nullptr); }, "Line"},
-        {[&](To to) { to.DrawPolyPolygon(ring, {3}, true, nullptr, nullptr); }, "Polygon"},
-        {[&](To to) {
-             to.DrawPolyPolygonLine(ring, {2, 3}, true, nullptr);
-         },
-         "PolyPolygon"},
-        {[&](To to) {
-             to.DrawPolyPolygon(ring, {4, 4}, true, nullptr, nullptr);
-         },
-         ""},
+    using To = IRenderTarget&;
+    const std::pair<std::function<void(To)>, const char*>
+        cases[] = {{[&](To to) { to.DrawPolyPolyline(two, {2}, nullptr); }, "Line"},
+                   {[&](To to) { to.DrawPolyPolygon(ring, {3}, true, nullptr, nullptr); }, "Polygon"},
+                   {[&](To to) {
+        to.DrawPolyPolygonLine(ring, {2, 3}, true, nullptr);
+                    },
+                    "PolyPolygon"},
+                   {[&](To to) {
+        to.DrawPolyPolygon(ring, {4, 4}, true, nullptr, nullptr);
+                    },
+                    ""},
         {[&](To to) { to.DrawPolyPolyCurve(&single, nullptr, nullptr); }, "PolyCurve"},
         {[&](To to) {
-             to.DrawBitmap(nullptr, {0, 0, 0, 9}, nullptr, nullptr, {});
+        to.DrawBitmap(nullptr, {0, 0, 0, 9}, nullptr, nullptr, {});
          },
          ""},
         {[&](To to) { to.DrawTextBBox(box, u"a", {}, nullptr, nullptr, nullptr, nullptr, 0, false); },
@@ -52,7 +52,7 @@ TEST(Recorder, EachCallBecomesItsSimplestNode) {
         {[&](To to) { to.DrawBitmapResource(&missing, box, nullptr, {}); },
          "Rectangle Line Line ClipAreaPolygon(Rectangle Text)"},
         {[&](To to) {
-             to.PopLayer(), to.PushBlendBackground(box), to.PushSimpleGroup(), to.PopLayer(), Paint(to, box);
+        to.PopLayer(), to.PushBlendBackground(box), to.PushSimpleGroup(), to.PopLayer(), Paint(to, box);
          },
          "BlendBackground(SimpleGroup(Rectangle))"}};
     for (const auto& [call, shape] : cases)

@@ -246,7 +246,7 @@ TEST(Replay, ATreeCanBeRecordedFromATree) {
     const auto tree = Record(DrawEverything, pageSize, pageView);
     const auto copy = Record(
         [&](IRenderTarget& recorder) {
-            DrawRenderTreeInArea(&recorder, {{}, pageSize}, tree.get(), nullptr);
+        DrawRenderTreeInArea(&recorder, {{}, pageSize}, tree.get(), nullptr);
         },
         pageSize, pageView);
     EXPECT_EQ(Distance(*copy->GetBitmap({}, {}, false), *tree->GetBitmap({}, {}, false)), 0);
@@ -342,9 +342,9 @@ TEST(Replay, AlignedLinesAreSharpAtEveryWidth) {
     for (const int width : {3, 10, 20}) {
         const auto tree = Record(
             [&](IRenderTarget& target) {
-                const CGDIPen pen(RGB(0, 0, 0), width);
-                target.PushPixelAligned();
-                target.DrawLine({0, 103}, {400, 103}, &pen);
+            const CGDIPen pen(RGB(0, 0, 0), width);
+            target.PushPixelAligned();
+            target.DrawLine({0, 103}, {400, 103}, &pen);
             },
             {40, 40}, T2DLtScale(0.1));
         Target target;
@@ -360,9 +360,9 @@ TEST(Replay, AlignedLinesAreSharpAtEveryWidth) {
 TEST(Replay, AlignedLinesKeepTheirPlaceWhereUnitsArePixels) {
     const auto tree = Record(
         [](IRenderTarget& target) {
-            const CGDIPen pen(RGB(0, 0, 0), 1);
-            target.PushPixelAligned();
-            target.DrawLine({0, 10}, {40, 10}, &pen);
+        const CGDIPen pen(RGB(0, 0, 0), 1);
+        target.PushPixelAligned();
+        target.DrawLine({0, 10}, {40, 10}, &pen);
         },
         {40, 40});
     Target target;
@@ -437,8 +437,8 @@ TEST(TreeBitmap, AtAnotherScaleAgreesWithCairo) {
     const page::TargetRoad road(scene);
     const auto             tree = Record(
         [&](IRenderTarget& target) {
-            Paint(target, page::toUnits.ApplyToMaxRect({0, 0, 700, 500}), CGDIBrush(0xFFFFFF));
-            road.DrawOn(target);
+        Paint(target, page::toUnits.ApplyToMaxRect({0, 0, 700, 500}), CGDIBrush(0xFFFFFF));
+        road.DrawOn(target);
         },
         {140, 100}, page::toPixels + T2DLtScale(0.2));
     page::CairoRoad theirs(scene);
@@ -449,7 +449,7 @@ TEST(TreeBitmap, AtAnotherScaleAgreesWithCairo) {
 TEST(TreeBitmap, PartsSizesAndAborts) {
     const auto tree = Record(
         [](IRenderTarget& target) {
-            Paint(target, {0, 0, 250, 1000});
+        Paint(target, {0, 0, 250, 1000});
         },
         {100, 60}, T2DLtScale(0.1));
     const auto half = GetRenderTreeBitmap(tree.get(), {}, {0, 0, 500, 600}, true);
@@ -583,28 +583,22 @@ TEST(ReplayHostile, PushesAndPopsInAnyOrder) {
     const auto   rect   = [&] { return CRect(number(), number(), number(), number()); };
 
     TreeRenderTarget            to;
-    const std::function<void()> calls[] = {
-        [&] { to.PushClipArea(rect(), {}); },
-        [&] { to.PopClipArea(); },
-        [&] { to.PushClipArea(nullptr, {}); },
-        [&] { to.PopClipArea(); },
-        [&] { to.PushClipRect(rect()); },
-        [&] { to.PopClipRect(); },
-        [&] { to.PushLayer(u"", true, true); },
-        [&] { to.PopLayer(); },
-        [&] { to.PushBlendTexture({}); },
-        [&] { to.PopBlendTexture(); },
-        [&] { to.PushTransparencyGroup({}, {}); },
-        [&] { to.PopTransparencyGroup(); },
-        [&] { to.PushDistortion(nullptr); },
-        [&] { to.PopDistortion(); },
-        [&] { to.PushWorldTransform(T2DLtScale(random() % 3)); },
-        [&] { to.PopWorldTransform(); },
-        [&] { to.SetWorldTransform(T2DLtRotate(number())); },
-        [&] { Paint(to, rect()); },
-        [&] { to.DrawPictureBox(rect(), u"x", true); },
-        [&] { Paint(to, rect()); },
-        [&] {
+    const std::function<void()> calls[] = {[&] {
+        to.PushClipArea(rect(), {});
+                                           },
+                                           [&] {
+        to.PopClipArea();
+    },
+                                [&] {
+        to.PushClipArea(nullptr, {});
+    },
+        [&] { to.PopClipArea(); }, [&] { to.PushClipRect(rect()); }, [&] { to.PopClipRect(); },
+        [&] { to.PushLayer(u"", true, true); }, [&] { to.PopLayer(); }, [&] { to.PushBlendTexture({}); },
+        [&] { to.PopBlendTexture(); }, [&] { to.PushTransparencyGroup({}, {}); },
+        [&] { to.PopTransparencyGroup(); }, [&] { to.PushDistortion(nullptr); }, [&] { to.PopDistortion(); },
+        [&] { to.PushWorldTransform(T2DLtScale(random() % 3)); }, [&] { to.PopWorldTransform(); },
+        [&] { to.SetWorldTransform(T2DLtRotate(number())); }, [&] { Paint(to, rect()); },
+        [&] { to.DrawPictureBox(rect(), u"x", true); }, [&] { Paint(to, rect()); }, [&] {
             to.DrawPolyPolygon(T2DArrayPoint(rect(), true), {3, number()}, true, nullptr, nullptr);
         }};
     for (int round = 0; round < 200; ++round) {

@@ -114,8 +114,8 @@ std::vector<BYTE> PixelsOf(const CBitmap& bitmap) {
 }
 
 TEST_F(Life, APastedPictureLosesNothing) {
-    const auto make = [](const CPtr<CBitmap>& bitmap, int depth, CBitmap::Order order,
-                         TovixPixels::Layout noise) {
+    const auto make =
+        [](const CPtr<CBitmap>& bitmap, int depth, CBitmap::Order order, TovixPixels::Layout noise) {
         EXPECT_TRUE(bitmap->Create(40, 30, depth, order, Kernel::BitmapOrigin::Top));
         Kernel::CopyPixels(*bitmap, Noise(noise, 40, 30));
         if (depth == 64)
@@ -507,11 +507,11 @@ TEST_F(Life, HostileArchivesAndTreesEndInAnAnswerOrAnException) {
 
     ForEachDamaged(Archived([&](CArchive& out) { out.WriteObject(picture.get()); }), 400,
                    [&](const auto& bytes) {
-                       try {
-                           use(Unarchive<BitmapResource>(bytes));
-                       } catch (const CException&) {
-                       }
-                   });
+        try {
+            use(Unarchive<BitmapResource>(bytes));
+        } catch (const CException&) {
+        }
+    });
     ForEachDamaged(OlderArchive(5, 5, Get("a.png"), nullptr), 300, [&](const auto& bytes) {
         try {
             BitmapResource read;

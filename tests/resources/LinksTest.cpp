@@ -182,9 +182,9 @@ TEST_F(Links, HostileLinksNeitherHangNorLeakNorPlantFiles) {
          {".profile", "x.desktop", "../../up.png", "..\\.hid_x000A_den.png", "C:..", "a:b:.c.wmf"})
         FromXml(FormatA(R"(<a _class="BitmapResource" Embedded="0" FileName="%s" Data="=QUJD"/>)", name),
                 [&](Session& session) {
-                    session.loadMode = Session::UnpackLinked;
-                    session.basePath = Name("base");
-                });
+            session.loadMode = Session::UnpackLinked;
+            session.basePath = Name("base");
+        });
     EXPECT_EQ(Run("LC_ALL=C ls -A base; find base -type f -perm /111"),
               "b_.c.wmf\nhidden.png\npicture (2).bin\npicture.bin\nup.png\nx.bin\n");
 }

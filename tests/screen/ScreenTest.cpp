@@ -137,7 +137,7 @@ TEST_F(Screens, AfterMovesAndScrollsEqualAFreshDrawingOnAllThreads) {
                 document.Change(
                     random, [&](int dx, int dy) { screen.Scroll(dx, dy); },
                     [&](const CRect& area, bool join) {
-                        step % 3 ? screen.AddInvalidArea(area, join) : screen.AddInvalidAreaSmartMerge(area);
+                    step % 3 ? screen.AddInvalidArea(area, join) : screen.AddInvalidAreaSmartMerge(area);
                     });
             }
             screen.Update(useTree);
@@ -278,8 +278,8 @@ TEST_F(Screens, ScreenContextsEqualAFreshDrawingOnAllThreads) {
             document.Change(
                 random,
                 [&](int dx, int dy) {
-                    screen.Scroll(dx, dy);
-                    screen.SetViewTransform(document.GetView());
+                screen.Scroll(dx, dy);
+                screen.SetViewTransform(document.GetView());
                 },
                 [&](const CRect& area, bool join) { screen.AddInvalidRegion(area, join, false, step % 2); });
             screen.Update(&document, true, exact);

@@ -70,17 +70,17 @@ struct Shortage : testing::Test {
 TEST_F(Shortage, DrawingOnAContextEndsInAnAnswerOrAnException) {
     ForEachShortage(
         [&] {
-            CBitmapRC page;
-            if (!page.Create(CSize(40, 40), CBitmapRC::Depth32))
-                return false;
-            const CBrushSession     painting(&page, brush);
-            const CPenSession       lining(&page, pen);
-            const CFontSession      lettering(&page, font);
-            const CTransformSession turning(&page, T2DLtRotate(TCAngle(1000)));
-            page.Ellipse(box);
-            page.TextOutW(CPoint(2, 20), u"Word");
-            page.DrawBitmap(picture.GetBitmap().get(), box);
-            return !page.HadError();
+        CBitmapRC page;
+        if (!page.Create(CSize(40, 40), CBitmapRC::Depth32))
+            return false;
+        const CBrushSession     painting(&page, brush);
+        const CPenSession       lining(&page, pen);
+        const CFontSession      lettering(&page, font);
+        const CTransformSession turning(&page, T2DLtRotate(TCAngle(1000)));
+        page.Ellipse(box);
+        page.TextOutW(CPoint(2, 20), u"Word");
+        page.DrawBitmap(picture.GetBitmap().get(), box);
+        return !page.HadError();
         },
         [](bool) {});
 }
@@ -88,15 +88,15 @@ TEST_F(Shortage, DrawingOnAContextEndsInAnAnswerOrAnException) {
 TEST_F(Shortage, DrawingOnATargetEndsInAnAnswerOrAnException) {
     ForEachShortage(
         [&] {
-            BitmapRenderTarget page;
-            if (page.Create({40, 40}, Rgba, BitmapRenderBlendFormat::Alpha) != 0)
-                return false;
-            page.PushTransparencyGroup({}, {});
-            page.DrawRectangle(box, &brush, &pen);
-            page.DrawTextPos({2, 20}, u"Word", {}, &brush, nullptr, &font, nullptr, 0, false);
-            page.DrawBitmap(picture.GetBitmap().get(), box, nullptr, nullptr, {});
-            page.PopTransparencyGroup();
-            return page.EndDraw() == 0;
+        BitmapRenderTarget page;
+        if (page.Create({40, 40}, Rgba, BitmapRenderBlendFormat::Alpha) != 0)
+            return false;
+        page.PushTransparencyGroup({}, {});
+        page.DrawRectangle(box, &brush, &pen);
+        page.DrawTextPos({2, 20}, u"Word", {}, &brush, nullptr, &font, nullptr, 0, false);
+        page.DrawBitmap(picture.GetBitmap().get(), box, nullptr, nullptr, {});
+        page.PopTransparencyGroup();
+        return page.EndDraw() == 0;
         },
         [](bool) {});
 }
@@ -109,16 +109,16 @@ TEST_F(Shortage, SavingLeavesTheOldFileOrTheNewAndNothingElse) {
     bool first = true;
     ForEachShortage(
         [&] {
-            const bool saved = TovixIMG::LibPNG::Save(picture.GetBitmap().get(), name);
-            if (std::exchange(first, false))
-                WriteFile(folder.Path("page.png"), old);
-            return saved;
+        const bool saved = TovixIMG::LibPNG::Save(picture.GetBitmap().get(), name);
+        if (std::exchange(first, false))
+            WriteFile(folder.Path("page.png"), old);
+        return saved;
         },
         [&](bool saved) {
-            EXPECT_EQ(ReadFile(folder.Path("page.png")) != old, saved);
-            EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2);
-            WriteFile(folder.Path("page.png"), old);
-        });
+        EXPECT_EQ(ReadFile(folder.Path("page.png")) != old, saved);
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2);
+        WriteFile(folder.Path("page.png"), old);
+    });
 }
 
 TEST_F(Shortage, SessionsEndWithoutMemory) {
@@ -146,10 +146,9 @@ TEST_F(Shortage, WhatIsCommonIsNeverTakenForNothing) {
     bool                 nothing = false;
     ForEachShortage(
         [&] {
-            const bool any =
-                T2DShapeMan::Intersect(outer, T2DFill::EvenOdd, inner, T2DFill::EvenOdd, &common);
-            nothing |= !any;
-            return any;
+        const bool any = T2DShapeMan::Intersect(outer, T2DFill::EvenOdd, inner, T2DFill::EvenOdd, &common);
+        nothing |= !any;
+        return any;
         },
         [](bool) {});
     EXPECT_FALSE(nothing);
@@ -170,10 +169,10 @@ TEST_F(Shortage, AMetafileIsPlayedWholeOrNotAtAll) {
     Kernel::CPtr<CBitmap> played;
     ForEachShortage([&] { return bool(played = play()); },
                     [&](bool) {
-                        if (const auto bitmap = std::exchange(played, nullptr)) {
-                            EXPECT_EQ(Difference({bitmap->GetView()}, {whole->GetView()}), 0);
-                        }
-                    });
+        if (const auto bitmap = std::exchange(played, nullptr)) {
+            EXPECT_EQ(Difference({bitmap->GetView()}, {whole->GetView()}), 0);
+        }
+    });
 }
 
 TEST_F(Shortage, ADocumentIsSavedWholeOrNotAtAll) {
@@ -189,20 +188,20 @@ TEST_F(Shortage, ADocumentIsSavedWholeOrNotAtAll) {
     };
     ForEachShortage(
         [&] {
-            TCCompressionArchive zip;
-            const auto           session = TCClassPropertySession::Create();
-            session->SetMarshall(&zip);
-            IClassProperty* const root = session->CreateProperty("document");
-            for (int i = 0; i < 300; ++i)
-                CP_SaveType(root->AddProperty("item"), "number", i);
-            return zip.NewArchive() && session->XMLSaveAllUsedForksToArchive() && zip.SaveArchive(name);
+        TCCompressionArchive zip;
+        const auto           session = TCClassPropertySession::Create();
+        session->SetMarshall(&zip);
+        IClassProperty* const root = session->CreateProperty("document");
+        for (int i = 0; i < 300; ++i)
+            CP_SaveType(root->AddProperty("item"), "number", i);
+        return zip.NewArchive() && session->XMLSaveAllUsedForksToArchive() && zip.SaveArchive(name);
         },
         [&](bool saved) {
-            if (saved) {
-                EXPECT_EQ(count(), 300u);
-            }
-            std::filesystem::remove(folder.Path("a.zip"));
-        });
+        if (saved) {
+            EXPECT_EQ(count(), 300u);
+        }
+        std::filesystem::remove(folder.Path("a.zip"));
+    });
 }
 
 TEST_F(Shortage, AnErrorIsKeptWithoutMemory) {

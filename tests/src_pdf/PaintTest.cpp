@@ -44,7 +44,7 @@ MixedPage MakeRows() {
         [&](Paint& paint) { paint.fill->SetReColour(&green); },
         [](Paint& paint) { paint.fill->SetBlendMode(Fill::Multiply); },
         [](Paint& paint) {
-            paint.fill = Ramp({0, 0xFFFFFF});
+        paint.fill = Ramp({0, 0xFFFFFF});
         }};
     const CRect           box(-17, -17, 17, 17);
     const CLineStyleSolid line(5000);

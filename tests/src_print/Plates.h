@@ -23,8 +23,8 @@ inline COLORREF At(const TovixPixels::View& view, int x, int y) {
 
 inline Kernel::CPtr<CGDIBrush> BrushOf(const CColour& colour, BYTE opacity = 255) {
     const CFillSolid fill(colour);
-    return Kernel::MakePtr<CGDIBrush>(
-        &fill, opacity < 255 ? Kernel::MakePtr<CTransparencyFlat>(opacity).get() : nullptr);
+    return Kernel::MakePtr<CGDIBrush>(&fill, opacity < 255 ? Kernel::MakePtr<CTransparencyFlat>(opacity).get()
+                                                           : nullptr);
 }
 
 inline Kernel::CPtr<CLtBitmap> PrintPlate(MixedPage& page, const CDrawMode& plate) {
@@ -40,7 +40,7 @@ inline Kernel::CPtr<CLtBitmap> PrintPlate(MixedPage& page, const CDrawMode& plat
 inline Kernel::CPtr<CLtBitmap> PrintPlateOfTree(const MixedPage& page, const CDrawMode& plate,
                                                 RenderTreeDeviceSettings::ColourSpace  space,
                                                 RenderTreeDeviceSettings::Transparency transparency,
-                                                const IColourManager* colours = nullptr) {
+                                                const IColourManager*                  colours = nullptr) {
     const TempFolder         folder;
     const TCPrinter          printer = SmallPrinter();
     RenderTreeDeviceSettings settings;

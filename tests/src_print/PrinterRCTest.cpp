@@ -760,13 +760,13 @@ TEST(PrinterRC, AHostHasAnAreaFlattenedAndALineExpanded) {
 TEST(PrinterRC, PostScriptThatCannotBeSentIsAWarning) {
     const std::function<void(CRenderContext&)> pages[] = {
         [](CRenderContext& context) {
-            context.OutputFileDirect(u"/no/such.eps", true, 0, -1, {0, 0, 9000, 9000}, {0, 0, 9, 9});
+        context.OutputFileDirect(u"/no/such.eps", true, 0, -1, {0, 0, 9000, 9000}, {0, 0, 9, 9});
         },
         [](CRenderContext& context) { // no bitmap can hold it
-            const CBrushSession veil(&context, RGB(0, 0, 0), BYTE(99));
-            context.Rectangle({0, 0, 90'000, 90'000});
-            context.OutputDataDirect("0 0 9 9 rectfill", 16, {0, 0, 9000, 9000}, {0, 0, 9, 9});
-        }};
+        const CBrushSession veil(&context, RGB(0, 0, 0), BYTE(99));
+        context.Rectangle({0, 0, 90'000, 90'000});
+        context.OutputDataDirect("0 0 9 9 rectfill", 16, {0, 0, 9000, 9000}, {0, 0, 9, 9});
+    }};
     for (const auto& drawing : pages) {
         Drawn    page(drawing);
         PrintJob job;

@@ -81,14 +81,13 @@ TEST(PressureLine, IsItsOutlineAsCairoFillsIt) {
         outline[2 * steps + 1 - end] = {centre[end].x - along.y * halfWidth,
                                         centre[end].y + along.x * halfWidth};
     }
-    const TovixPixels::View ours   = Draw({.path = MakePath(centre), .line = line}),
-                            theirs = DrawWithCairo(
-                                [&](cairo_t*cairo) {
-                                    for (const T2DDblPoint& point : outline)
-                                        cairo_line_to(cairo, point.x, point.y);
-                                    cairo_fill(cairo);
-                                },
-                                2);
+    const TovixPixels::View ours = Draw({.path = MakePath(centre), .line = line}), theirs = DrawWithCairo(
+                                                                                       [&](cairo_t*cairo) {
+        for (const T2DDblPoint& point : outline)
+            cairo_line_to(cairo, point.x, point.y);
+        cairo_fill(cairo);
+                                                                                       },
+                                                                                       2);
     const Difference difference = Compare(ours, theirs);
     EXPECT_NEAR(SumOfInk(ours) / SumOfInk(theirs), 1, 0.005);
     EXPECT_LT(difference.mean, 0.5);

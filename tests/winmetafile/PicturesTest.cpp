@@ -480,11 +480,11 @@ TEST(Pictures, HostileArchivesFilesAndSummariesAreRefusedOrDrawn) {
         });
         test::ForEachDamaged(SummaryStream(std::move(picture), folder.Name("a.doc")), 300,
                              [&](const std::vector<BYTE>& bytes) {
-                                 TCFFStorage         storage;
-                                 CSummaryInformation summary;
-                                 storage.Open(folder.Name("never written"), TCFFStorage::modeCreate);
-                                 storage.WriteStream("\005SummaryInformation", bytes);
-                                 summary.ReadFromStorage(storage);
-                             });
+            TCFFStorage         storage;
+            CSummaryInformation summary;
+            storage.Open(folder.Name("never written"), TCFFStorage::modeCreate);
+            storage.WriteStream("\005SummaryInformation", bytes);
+            summary.ReadFromStorage(storage);
+        });
     }
 }

@@ -437,18 +437,17 @@ TEST(Players, AWholeMetafileKeepsToAllThatHoldsForOtherDrawing) {
     const CRect                      place(0, 0, 40, 20);
     const T2DArrayPoint              left(CRect(0, 0, 10, 20), true);
     const ClipParameters             soft(nullptr, 4, ALTERNATE);
-    const std::function<void(Page&)> cases[] = {
-        [](Page&) {},
-        [&](Page& page) { page.PushClip(&frame); },
-        [](Page& page) {
-            page.SetDeviceClipRect({5, 0, 25, 20});
-        },
-        [](Page& page) {
-            page.AddDeviceClipRegion({0, 0, 5, 20}), page.AddDeviceClipRegion({15, 5, 25, 10});
-        },
-        [&](Page& page) { page.PushClipArea(&left, nullptr, &soft); },
-        [&](Page& page) { page.PushDrawMode(&greys); },
-        [&](Page& page) { page.PushBrush(&veil); }};
+    const std::function<void(Page&)> cases[] = {[](Page&) {},
+                                                [&](Page& page) { page.PushClip(&frame); },
+                                                [](Page& page) {
+        page.SetDeviceClipRect({5, 0, 25, 20});
+                                                },
+                                                [](Page& page) {
+        page.AddDeviceClipRegion({0, 0, 5, 20}), page.AddDeviceClipRegion({15, 5, 25, 10});
+    },
+                                     [&](Page& page) { page.PushClipArea(&left, nullptr, &soft); },
+                                     [&](Page& page) { page.PushDrawMode(&greys); },
+                                     [&](Page& page) { page.PushBrush(&veil); }};
     for (int which = 0; const auto& push : cases) {
         Page whole({40, 20}, RC_PicMode::Whole), records({40, 20});
         for (Page* page : {&whole, &records}) {

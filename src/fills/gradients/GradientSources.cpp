@@ -177,12 +177,12 @@ private:
         fill(0, first, backwards ? ramp.back : ramp.front);
         PaintByIndex(ramp, Advanced(colours, first), Advanced(alpha, first), first, last - first,
                      [&](int offset, int n, int32_t* indices) {
-                         const int64_t here = position + offset * perColumn;
-                         if (moreBits > 0)
-                             ramp.rows.longLine[smooth](here, perColumn, moreBits, n, indices);
-                         else
-                             ramp.rows.line[smooth](int32_t(here), int32_t(perColumn), n, indices);
-                     });
+            const int64_t here = position + offset * perColumn;
+            if (moreBits > 0)
+                ramp.rows.longLine[smooth](here, perColumn, moreBits, n, indices);
+            else
+                ramp.rows.line[smooth](int32_t(here), int32_t(perColumn), n, indices);
+        });
         fill(last, count, backwards ? ramp.front : ramp.back);
     }
 

@@ -34,9 +34,10 @@ Kernel::CPtr<T2DMesh_Net> CBitmapMesh::Clone() const { return Kernel::MakePtr<CB
 bool CBitmapMesh::IsEqualButForValues(const CBitmapMesh& other) const {
     return Fields().Equal(*this, other) && sourceBitmap == other.sourceBitmap &&
            GetRowCount() == other.GetRowCount() &&
-           std::ranges::equal(
-               GetNodes(), other.GetNodes(),
-               [](const T2DMesh_Node* mine, const T2DMesh_Node* theirs) { return *mine == *theirs; });
+           std::ranges::equal(GetNodes(), other.GetNodes(),
+                              [](const T2DMesh_Node* mine, const T2DMesh_Node* theirs) {
+        return *mine == *theirs;
+           });
 }
 
 bool CBitmapMesh::operator==(const CBitmapMesh& other) const {

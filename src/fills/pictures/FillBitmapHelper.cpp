@@ -134,8 +134,8 @@ private:
         const int line = v.GetPixel(v.GetPosition(0, y));
         ForEachPiece(colours, alpha, x - firstColumn, count,
                      [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
-                         picture.ReadInRow(&columns[left], line, n, pieceColours, pieceAlpha);
-                     });
+            picture.ReadInRow(&columns[left], line, n, pieceColours, pieceAlpha);
+        });
     }
 
     void GatherRow(DWORD* colours, BYTE* alpha, int x, int y, int count) const {

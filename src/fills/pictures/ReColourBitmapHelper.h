@@ -26,7 +26,7 @@ public:
 
 private:
     CBitmap*           bitmap;
-    std::vector<DWORD> table; // by lightness: red, green, blue, alpha; or cyan, magenta, yellow, black
+    std::vector<DWORD> table;     // by lightness: red, green, blue, alpha; or cyan, magenta, yellow, black
     std::vector<BYTE>  opacities; // of inks, by lightness
 };
 

@@ -152,18 +152,17 @@ inline int PaintPlanes(const InkPlanes& given) {
     const bool      hides    = ofOpaque[0] == 255;
     return ForEachInkBlock(span.destination, span.length, span.nextRow,
                            [&](BYTE* bytes, int first, int count) TOVIX_INLINE_LAMBDA {
-                               const Ints source = Spread(Ints(Vector(span.inks + first)), count);
-                               if (span.covers || ~Read<uint64_t>(span.alphas + first) << (64 - 8 * count)) {
-                                   const Words weights =
-                                       Weigh(Div255(LoadLevels(span.alphas + first) * opacity),
-                                             span.covers ? LoadLevels(span.covers + first) : cover);
-                                   return MixBlock(bytes, source, SpreadWeights(weights, count), count);
-                               }
-                               if (!hides)
-                                   return MixBlock(bytes, source, {ofOpaque, ofOpaque}, count);
-                               StoreBlock(bytes, source, count);
-                               return true;
-                           });
+        const Ints source = Spread(Ints(Vector(span.inks + first)), count);
+        if (span.covers || ~Read<uint64_t>(span.alphas + first) << (64 - 8 * count)) {
+            const Words weights = Weigh(Div255(LoadLevels(span.alphas + first) * opacity),
+                                        span.covers ? LoadLevels(span.covers + first) : cover);
+            return MixBlock(bytes, source, SpreadWeights(weights, count), count);
+        }
+        if (!hides)
+            return MixBlock(bytes, source, {ofOpaque, ofOpaque}, count);
+        StoreBlock(bytes, source, count);
+        return true;
+    });
 }
 
 } // namespace

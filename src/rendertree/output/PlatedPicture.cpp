@@ -378,15 +378,15 @@ PlatedPicture PlatePasses::Make(const Drawing& make, bool partsOverprint) const 
         std::vector<SpotPlate> drawings;
         const bool             whole = Draw(
             [&](const CDrawMode* through, const Spot& spot) {
-                const auto drawn = make(through);
-                if (!drawn || !spot)
-                    picture.bitmap = drawn;
-                else if (parts && picture.bitmap->IsTransparent() &&
-                         (!spot->IsSpotColour() || !drawings.empty())) // something overprints
-                    drawings.push_back({spot, drawn});
-                else
-                    picture.Add(spot, *drawn);
-                return drawn != nullptr;
+            const auto drawn = make(through);
+            if (!drawn || !spot)
+                picture.bitmap = drawn;
+            else if (parts && picture.bitmap->IsTransparent() &&
+                     (!spot->IsSpotColour() || !drawings.empty())) // something overprints
+                drawings.push_back({spot, drawn});
+            else
+                picture.Add(spot, *drawn);
+            return drawn != nullptr;
             },
             oneInLight, parts);
         if (!whole)
