@@ -138,7 +138,8 @@ bool FilterManager::DefaultExportSettings(tagExportInfo* settings, const Filter*
             settings->pixelFormat = Kernel::SupportedFormat::Pal8;
     } else if (!transparent && bitsPerPixel == -1) {
         settings->pixelFormat = Kernel::NearestNonAlphaFormat(settings->pixelFormat);
-    } else if (bitsPerPixel == -1 && bitmap->IsTransparentIndexed() && settings->transparent &&
+    } else if (COLORREF key;
+               bitsPerPixel == -1 && bitmap->GetTransparencyColour(key) && settings->transparent &&
                !filter->Supports(bitmap)) { // its layout has no alpha, and the nearest would have none either
         settings->pixelFormat =
             Kernel::NearestSupportedFormat(settings->pixelFormat, caps.transparentFormats);

@@ -364,6 +364,9 @@ TEST_F(Export, ColoursThatDifferBecomeGreysThatDiffer) {
             FilterManager::CreateExportBitmap(source.get(), &settings, nullptr)->GetSourceView();
         EXPECT_THAT(ColoursOf(greys), testing::ElementsAre(0xFF585858, 0xFF868686));
     }
+    ASSERT_TRUE(source->SetColourDepth(8)); // a palette of colours does not stay
+    const View greys = FilterManager::CreateExportBitmap(source.get(), &settings, nullptr)->GetSourceView();
+    EXPECT_THAT(ColoursOf(greys), testing::ElementsAre(0xFF585858, 0xFF868686));
 }
 
 TEST_F(Export, InksKeepResolutionAndAlpha) {
