@@ -16,14 +16,6 @@ using TovixPixels::View;
 
 namespace {
 
-// The stored word that means transparent
-std::optional<uint64_t> FindKey(const CBitmap& bitmap, const View& view) {
-    if (IsPalette(view.layout))
-        return view.transparentIndex < 0 ? std::nullopt : std::optional<uint64_t>(view.transparentIndex);
-    COLORREF key;
-    return bitmap.GetTransparencyColour(key) ? std::optional(GetStoredForm(view, key)) : std::nullopt;
-}
-
 // Only pixels without any alpha get the key, however near its colour is to others.
 void CopyAroundKey(View to, const View& colours, uint64_t key) {
     const uint64_t       alpha = TovixPixels::GetStoredRows(colours.layout).alpha;
@@ -42,6 +34,13 @@ void CopyAroundKey(View to, const View& colours, uint64_t key) {
 }
 
 } // namespace
+
+std::optional<uint64_t> FindKey(const CBitmap& bitmap, const View& view) {
+    if (IsPalette(view.layout))
+        return view.transparentIndex < 0 ? std::nullopt : std::optional<uint64_t>(view.transparentIndex);
+    COLORREF key;
+    return bitmap.GetTransparencyColour(key) ? std::optional(GetStoredForm(view, key)) : std::nullopt;
+}
 
 CPtr<const CBitmap> MakeFullCopy(const CBitmap& bitmap) {
     CPtr<const CBitmap> copy = bitmap.Clone();

@@ -15,6 +15,9 @@ Kernel::CPtr<const CBitmap> MakeFullCopy(const CBitmap&);
 // Throws when there is no memory for that.
 Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap&);
 
+// The stored word that means transparent in a bitmap without alpha
+std::optional<uint64_t> FindKey(const CBitmap&, const TovixPixels::View&);
+
 // Its colours, with its transparency as alpha, that of a key colour or of an entry too. An opaque one comes
 // without alpha, and as greys when its palette has nothing else. Null when there is no memory.
 Kernel::CPtr<CLtBitmap> CopyWithAlpha(const CBitmap&);

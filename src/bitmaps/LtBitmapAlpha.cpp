@@ -21,8 +21,6 @@ namespace {
 constexpr COLORREF Black = 0, White = 0xFFFFFF;
 constexpr auto     TopFirst = Kernel::BitmapOrigin::Top;
 
-bool IsIndex(COLORREF key) { return key >> 24; }
-
 // colour = change(colour, alpha) for pixels of four bytes, the last of which is alpha
 template <class Change>
 void ChangeColours(const TovixPixels::View& view, Change change) {
@@ -88,16 +86,25 @@ void CLtBitmap::ForgetTransparency() {
 }
 
 bool CLtBitmap::GetTransparencyColour(COLORREF& colour) const {
-    if (hasTransparentColour)
-        colour = IsIndex(transparentColour) ? GetPaletteColour(BYTE(transparentColour)) : transparentColour;
-    return hasTransparentColour;
+    if (!hasTransparentColour)
+        return false;
+    if (int index; !IsEntry(transparentColour))
+        colour = transparentColour & White;
+    else if (GetTransparencyIndex(index))
+        colour = GetPaletteColour(index);
+    else
+        return false;
+    return true;
 }
 
+// A number may have been set for a longer palette.
 bool CLtBitmap::GetTransparencyIndex(int& index) const {
     if (!hasTransparentColour)
         return false;
-    if (!IsIndex(transparentColour))
+    if (!IsEntry(transparentColour))
         return GetColourIndex(transparentColour, index);
+    if (BYTE(transparentColour) >= Shape()->palette.size())
+        return false;
     index = BYTE(transparentColour);
     return true;
 }

@@ -179,6 +179,7 @@ Kernel::CPtr<CBitmap> CBitmapRC::GetBitmap(const CGDIColourTransform* transform,
     const CSize size = part ? part->Size() : bitmap->Size();
     if (!made->Create(size.cx, size.cy, inks ? 40 : 32, OrderOf(inks), Kernel::BitmapOrigin::Top))
         return nullptr;
+    made->SetDotsPerInch(bitmap->GetDotsPerInch());
     made->Convert(transform, bitmap.get(), part);
     if (converts)
         PageProfile().Note(*made, transform);

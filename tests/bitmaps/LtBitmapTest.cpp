@@ -141,6 +141,8 @@ TEST(LtBitmap, KeysBecomeMasksAndAlpha) {
     } cases[] = {{MakeIndexed(3, 1, 8, palette, {0, 1, 2}), PALETTEINDEX(2), {0, 0, 1}},
                  {MakeIndexed(3, 1, 2, palette, {0, 1, 2}), Green, {0, 1, 0}},
                  {MakeIndexed(3, 1, 4, palette, {0, 1, 2}), RGB(254, 0, 0), {0, 0, 0}},
+                 {MakeIndexed(3, 1, 2, palette, {0, 1, 2}), PALETTEINDEX(6), {0, 0, 0}},
+                 {MakeLt(3, 1, 24, {0xFFFFFF, 0, 0x0000FF}), 0xFFFFFFFF, {1, 0, 0}},
                  {MakeLt(3, 1, 24, {0xFF0000, 0, 0x0000FF}), Red, {1, 0, 0}}};
     for (const auto& [bitmap, key, holes] : cases) {
         SCOPED_TRACE(bitmap->GetBitsPerPixel());
@@ -178,6 +180,38 @@ TEST(LtBitmap, DepthChanges) {
         EXPECT_EQ(grey->GetIteratorType(), layout);
         EXPECT_THAT(ColoursOf(*grey), ElementsAre(0xFF404040));
     }
+}
+
+TEST(LtBitmap, WhatIsClearGetsAnEntryOfItsOwnInAnotherPalette) {
+    constexpr COLORREF Magenta = RGB(255, 0, 255);
+    const struct {
+        std::vector<COLORREF> palette;
+        int                   depth;
+        Words                 words;
+        int                   clear; // -1: there is none
+    } cases[] = {{{Magenta, Red, Green}, 4, {1, 2, 0}, 0},
+                 {{Magenta, Red, Magenta, Green}, 4, {1, 3, 2}, 2}, // its old one
+                 {{Red, Green, Red, Green}, 2, {0, 1, 2}, 2},
+                 {{Red, Green, Red, Green}, 8, {0, 1, 2}, 2},
+                 {{Red, Green}, 1, {0, 1, 0}, -1}};
+    for (const auto& [palette, depth, words, clear] : cases) {
+        const auto bitmap = MakeIndexed(3, 1, depth == 8 ? 4 : 8, {Red, Green, Magenta}, {0, 1, 2});
+        bitmap->SetTransparentColour(PALETTEINDEX(2));
+        ASSERT_TRUE(bitmap->SetColourDepth(depth, MakeIndexed(1, 1, depth, palette, {0})->GetPalette()));
+        int index = -1;
+        EXPECT_EQ(bitmap->GetTransparencyIndex(index), clear >= 0);
+        EXPECT_EQ(bitmap->IsTransparent(), clear >= 0);
+        EXPECT_EQ(index, clear);
+        EXPECT_EQ(WordsOf(*bitmap), words);
+    }
+}
+
+TEST(LtBitmap, APaletteIsMadeOfAllPixelsWhateverTheirAlpha) {
+    RGBQUAD palette[4];
+    EXPECT_EQ(CLtBitmap::BuildQuantizedPalette(2, palette, MakeLt(1, 1, 32, {0x00010203}).get(), Red, true),
+              4);
+    EXPECT_EQ(TovixPixels::ToColour(palette[0]), Red);
+    EXPECT_EQ(TovixPixels::ToColour(palette[1]), RGB(1, 2, 3));
 }
 
 TEST(LtBitmap, DithersOnlyWhenAsked) {
