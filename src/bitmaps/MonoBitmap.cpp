@@ -132,7 +132,8 @@ TovixPixels::View CMonoBitmap::GetView() const {
     TovixPixels::View view = CMemoryPicture::GetView();
     if (transparentColour && Describe(view.layout).model == TovixPixels::Model::Grey) {
         const BYTE level = BYTE(*transparentColour);
-        if (*transparentColour == RGB(level, level, level) || *transparentColour == PALETTEINDEX(level))
+        if ((*transparentColour & 0xFFFFFF) == RGB(level, level, level) ||
+            *transparentColour == PALETTEINDEX(level))
             view.transparentIndex = level;
     } else if (transparentColour && IsPalette(view.layout)) {
         const auto greys = view.UsablePalette();

@@ -168,6 +168,12 @@ TEST_F(Export, APaletteLiesOnTheMatte) {
         settings.SetTransparent(false);
         EXPECT_THAT(exported(*keyed), testing::ElementsAre(0xFF102030, 0xFFFF00FF));
     }
+
+    const auto beyond = BitmapOf(test::Picture(Layout::Rgb24, {0}), 8); // the entries in use
+    beyond->CreateWithPalette(1, 1, 8, beyond->GetPalette(), 2, Kernel::ColourOrder::Bgr, {});
+    beyond->Clear(PALETTEINDEX(5));
+    beyond->SetTransparentColour(PALETTEINDEX(5));
+    EXPECT_THAT(exported(*beyond), testing::ElementsAre(0xFFFF00FF));
 }
 
 TEST_F(Export, TransparencyThatIsSwitchedOffLiesOnTheMatteInEveryLayout) {
