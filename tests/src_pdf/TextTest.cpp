@@ -2,6 +2,8 @@
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/DrawingSessions.h"
+#include "src/winmetafile/EnhMetafile.h"
+#include "src/winmetafile/Metafile.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Pictures.h"
 
@@ -295,6 +297,41 @@ TEST_F(PdfText, SignsAreEmbeddedWhateverTheSettingsSay) {
                                           HasSubstr("+D050000L CID Type 0C Identity-H yes")));
     for (const auto& shown : {Look(), Ghostscript(path, 72, 1, 8)})
         EXPECT_LE(WrongPixels(*shown, *page.DrawInContext()), 0.05);
+}
+
+TEST_F(PdfText, TextThatItsFontTurnsCanBeSearched) {
+    CGDIFont turned(u"DejaVu Sans", -20'000), small(u"DejaVu Sans", -200);
+    turned.lfUnderline  = 1;
+    turned.lfEscapement = 900;
+    small.lfEscapement  = 300;
+    CFont lettering;
+    lettering.CreateFontIndirectW(small.GetFont());
+    std::unique_ptr<CGDIMetafile> charts[] = {std::make_unique<CEnhMetafile>(),
+                                              std::make_unique<CMetafile>()};
+    for (const auto& chart : charts) {
+        auto dc = chart->CreateDCW({0, 0, 4000, 4000}, 1440, {}, {}, false);
+        dc->SelectObject(&lettering);
+        dc->ExtTextOut(500, 2000, 0, nullptr, chart->IsEnhanced() ? u"Million" : u"EUR");
+        ASSERT_TRUE(chart->CloseDC(std::move(dc)));
+    }
+    Drawing page([&](CRenderContext& context) {
+        Write(context, turned, 150, u"Upright");
+        for (int left = 50'000; const auto& chart : charts)
+            context.PlayMetaFile(chart.get(), CRect(CPoint(left += 50'000, 0), CSize(200'000, 200'000)));
+    });
+    Publish(page);
+    Show(*Look(), "pdf-turned-text");
+    EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
+    EXPECT_THAT(Ask("pdftotext %s -"), AllOf(HasSubstr("Upright"), HasSubstr("Million"), HasSubstr("EUR")));
+
+    PublishTree([&](IRenderTarget& target) {
+        const CGDIBrush black(RGB(0, 0, 0));
+        target.DrawTextPos({20'000, 150'000}, u"Upright", {}, &black, nullptr, &turned, nullptr,
+                           TextAlign::Baseline | TextAlign::Left, false);
+    });
+    EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Upright"));
+    Drawing alone([&](CRenderContext& context) { Write(context, turned, 150, u"Upright"); });
+    EXPECT_LE(WrongPixels(*Look(), *alone.DrawInContext()), 0.05);
 }
 
 // The font was made with fontTools: two stems, which are wider in the instances Semi Bold and Black.
