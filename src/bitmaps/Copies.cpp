@@ -6,7 +6,7 @@
 #include "platform/pixels/PixelRows.h"
 #include "platform/raster/Resample.h"
 #include "src/bitmaps/LtBitmap.h"
-#include "src/bitmaps/MemoryBitmap.h"
+#include "src/bitmaps/MonoBitmap.h"
 #include "src/bitmaps/Palettes.h"
 
 namespace TovixGDI {
@@ -51,8 +51,13 @@ CPtr<const CBitmap> MakeFullCopy(const CBitmap& bitmap) {
     const TovixPixels::View original = bitmap.GetSourceView();
     if (!original.HasTransparency() || copy->GetSourceView().HasTransparency())
         return copy;
-    const auto withAlpha =
-        Kernel::MakePtr<CMemoryBitmap>(original.width, original.height, 32, Kernel::ColourOrder::Bgr);
+    CPtr<CBitmap> withAlpha;
+    if (HoldsOnlyGreys(original))
+        withAlpha =
+            Kernel::MakePtr<CMonoBitmap>(original.width, original.height, 16, Kernel::ColourOrder::GreyAlpha);
+    else
+        withAlpha =
+            Kernel::MakePtr<CMemoryBitmap>(original.width, original.height, 32, Kernel::ColourOrder::Bgr);
     Kernel::CopyPixels(*withAlpha, original);
     return withAlpha;
 }
@@ -64,11 +69,11 @@ CPtr<const CBitmap> ShareOrCopy(const CBitmap& bitmap) {
 CPtr<CLtBitmap> CopyWithAlpha(const CBitmap& bitmap) {
     const TovixIMG::Picture picture     = TovixIMG::PictureOf(bitmap);
     const bool              transparent = picture.HasTransparency();
-    TovixPixels::Layout     layout      = TovixIMG::WithAlpha(picture.view.layout);
+    const bool              greyPalette = IsPalette(picture.view.layout) && HoldsOnlyGreys(picture.view);
+    TovixPixels::Layout     layout =
+        TovixIMG::WithAlpha(greyPalette ? TovixPixels::Layout::Grey8 : picture.view.layout);
     if (!transparent)
-        layout = IsPalette(picture.view.layout) && HoldsOnlyGreys(picture.view)
-                     ? TovixPixels::Layout::Grey8
-                     : TovixIMG::WithoutAlpha(layout);
+        layout = TovixIMG::WithoutAlpha(layout);
 
     const auto copy = Kernel::MakePtr<CLtBitmap>();
     if (!copy->CreateNoFill(bitmap.Width(), bitmap.Height(), Describe(layout).bitsPerPixel,

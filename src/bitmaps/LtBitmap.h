@@ -203,7 +203,7 @@ private:
     Kernel::CPtr<CLtBitmap> Make(int width, int height, int bitsPerPixel, Order, Origin,
                                  const RGBQUAD* colours = nullptr) const; // null: refused
     CBitmap*                RefreshAlpha(bool wanted) const;
-    bool                    MakeRoomForAlpha(int leastDepth);
+    bool                    MakeRoomForAlpha();
     std::optional<uint64_t> ChooseFiller(CLtBitmap& copy) const;
     bool                    RotateFreely(TCAngle anticlockwise);
     Kernel::CPtr<CBitmap>   CopyPart(const CRect&, CSize) const;

@@ -193,6 +193,7 @@ Kernel::CPtr<CBitmap> CBitmapRC::GetBitmap(const CGDIColourTransform* transform,
 
 CLtBitmap* CBitmapRC::GetLtBitmap() const {
     FinishQueuedDrawing();
+    NoteProfile();
     return dynamic_cast<CLtBitmap*>(bitmap.get());
 }
 

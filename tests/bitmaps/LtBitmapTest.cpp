@@ -1,5 +1,6 @@
 #include "platform/gdi/Objects.h"
 #include "platform/objects/RawData.h"
+#include "src/bitmaps/Copies.h"
 #include "tests/bitmaps/Samples.h"
 #include "tests/support/Pictures.h"
 
@@ -246,6 +247,19 @@ TEST(LtBitmap, AlphaGoesInAndOut) {
     bitmap->AlphaToTargetColour(Red);
     EXPECT_THAT(ColoursOf(*bitmap), ElementsAre(0xFF0000F3, 0xFF0000CF));
     EXPECT_FALSE(bitmap->GetAlpha());
+}
+
+TEST(LtBitmap, GreysStayGreysUnderAMask) {
+    const auto mask = MakePtr<CMemoryBitmap>(2, 1, 8, Grey);
+    mask->ClearBitmapBits(nullptr, 100, false);
+    const auto grey = MakePtr<CMonoBitmap>(2, 1, 8, Grey);
+    grey->Clear(0x505050);
+    for (const CPtr<CBitmap>& picture : {CPtr<CBitmap>(grey), CPtr<CBitmap>(MakeLt(2, 1, 8, {0x50, 0x50}))}) {
+        const auto masked = CopyWithMask(*picture, *mask, false);
+        EXPECT_EQ(masked->GetIteratorType(), TovixPixels::Layout::GreyA16);
+        EXPECT_THAT(ColoursOf(*masked), ElementsAre(0x64505050, 0x64505050));
+        EXPECT_THAT(WordsOf(*masked->GetAlpha()), ElementsAre(100, 100));
+    }
 }
 
 TEST(LtBitmap, PremultiplyingLeavesOpaquePixelsAlone) {

@@ -98,6 +98,39 @@ TEST_F(Export, APageInInksIsSavedWithTheProfileThatItsColoursHavePassed) {
     }
 }
 
+TEST_F(Export, APageInAWiderRgbIsSavedWithItsProfileAndOneInSrgbWithout) {
+    const char16_t *adobe = u"compatibleWithAdobeRGB1998.icc", *srgb = u"sRGB.icc";
+    const CRect     page(0, 0, 20, 20);
+    const CGDIBrush green(RGB(60, 160, 70));
+    for (const auto& [working, device, level] :
+         {std::tuple(srgb, adobe, 102), {adobe, adobe, 60}, {srgb, srgb, 60}, {adobe, srgb, 0}}) {
+        const auto wide = MakePtr<CGDIColourTransform>();
+        wide->SetLogColSpaceRgb(working);
+        wide->SetDestinationProfile(device, false);
+
+        CBitmapRC context;
+        context.SetColourTransform(wide.get());
+        ASSERT_TRUE(context.Create(page.Size(), CBitmapRC::Depth32));
+        const CBrushSession session(&context, green);
+        context.Rectangle(page);
+
+        BitmapRenderTarget target;
+        target.Create(page.Size(), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+        target.SetColourTransform(wide.get());
+        target.BeginDraw();
+        target.DrawRectangle(page, &green, nullptr);
+        EXPECT_EQ(target.EndDraw(), BitmapRenderTarget::Success);
+
+        for (const CPtr<CBitmap>& drawn : {context.GetBitmap(), target.GetBitmap()}) {
+            ASSERT_TRUE(filters.Save(drawn.get(), shop.Name("page.png")));
+            const auto saved = filters.Load(shop.Name("page.png"));
+            EXPECT_NEAR(RedOf(saved->GetColAtPixel(5, 5)), level, 2);
+            EXPECT_TRUE(TovixICM::HaveSameBytes(saved->GetProfile(),
+                                                device == adobe ? wide->GetRGBProfile() : nullptr));
+        }
+    }
+}
+
 TEST_F(Export, ATransparentEntryBecomesAlphaOrTheMatte) {
     constexpr RGBQUAD twoBlacks[2] = {};
     CLtBitmap         source;
