@@ -71,7 +71,7 @@ public:
 
     void GetBitmapInfo(BITMAPINFO*) const; // the header of a DIB of this shape
 
-    // Turned bitmaps exchange their resolutions, resized ones keep their size on paper.
+    // Turned bitmaps exchange their resolutions. Resize keeps them, and resized clones their size on paper.
     virtual int GetSafeXResolution() const; // 96 when there is none
     virtual int GetSafeYResolution() const;
     virtual T2DDblSize

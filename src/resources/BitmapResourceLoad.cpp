@@ -54,11 +54,13 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
     if (picture && rotation && !info.GetOriginalSize().cx && !info.GetIgnoreExifRotate())
         picture->ExifRotate(*rotation);
     if (picture && streamed) {
-        const CSize size = Unstreamed(picture->Size());
+        const CSize size       = Unstreamed(picture->Size());
+        const CSize resolution = originalRes.cx
+                                     ? originalRes // the reduced file may have rounded it
+                                     : Unstreamed({picture->GetXResolution(), picture->GetYResolution()});
         if (!picture->Resize(size.cx, size.cy, ResampleOption::Smooth))
             return nullptr;
-        if (originalRes.cx) // the reduced file may have rounded it
-            picture->SetResolution(originalRes.cx, originalRes.cy);
+        picture->SetResolution(resolution.cx, resolution.cy);
         info.SetOriginalSize(Unstreamed(info.GetOriginalSize()));
     }
     return picture;
