@@ -6,6 +6,7 @@
 #include "platform/raster/Resample.h"
 
 #include <concepts>
+#include <optional>
 
 class CDC;
 struct T2DDblSize;
@@ -176,6 +177,11 @@ public:
     void                      SetSubSampled(bool value) { subSampled = value; }
     virtual bool              CheckOriginalRequired() const { return false; }
 
+    // The name, perhaps empty, of a file that is cut off or damaged, so that it lacks pixels; none: it is
+    // whole
+    const std::optional<CString>& GetDamagedFile() const { return damagedFile; }
+    void                          SetDamagedFile(const std::optional<CString>& name) { damagedFile = name; }
+
     // The colours that the pixels have now, for files that are made of them; null: not known. On a page all
     // pixels are in the document's working space.
     const HPROFILE& GetProfile() const { return profile; }
@@ -255,6 +261,7 @@ private:
     Order                     colourOrder = Kernel::ColourOrder::Bgr;
     bool                      subSampled  = false;
     GUID                      containerFormat;
+    std::optional<CString>    damagedFile;
     const Kernel::RefRawData* originalBlob = nullptr; // not owned
     HPROFILE                  profile;
 };
