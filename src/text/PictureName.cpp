@@ -30,7 +30,7 @@ CString DescribeReducedPicture(const CString& name) {
 }
 
 CString DescribeDamagedPicture(const CString& name) {
-    constexpr unsigned damagedText = 21022;
+    constexpr unsigned damagedText = 21023;
     return Format(LoadLocalisedString(damagedText), GetShownPictureName(name));
 }
 
