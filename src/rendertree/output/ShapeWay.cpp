@@ -78,6 +78,20 @@ void FindLine(ShapeWay& way, const RoadRules& road, const ShapePaint& shape, Tra
 
 } // namespace
 
+ShapePaint DescribePaint(const CGDIBrush& brush, const CGDIPen& pen) {
+    const auto isClear = [](const CAttributeBundle& paint) {
+        const CFill& fill = *paint.GetFill();
+        return fill.IsBlank() || fill.GetBlendMode() != Fill::Normal || fill.HasAlphaChannel() ||
+               !paint.GetTransparency()->IsNone();
+    };
+    const CFill& fill = *brush.GetFill();
+    return {.brush        = brush,
+            .pen          = pen,
+            .clearFill    = isClear(brush) || brush.HasEdge(),
+            .clearLine    = isClear(pen),
+            .changesBands = fill.GetShade() != 0 || fill.GetReColour()};
+}
+
 ShapeWay FindShapeWay(const RoadRules& road, const ShapePaint& shape, Transparency ability,
                       const AskDevice& ask) {
     const bool soft = shape.hasEdge || shape.isSoft;
@@ -107,6 +121,16 @@ ShapeWay FindShapeWay(const RoadRules& road, const ShapePaint& shape, Transparen
     if (!road.takesOtherAlong || (way.fill != ShapeWay::Picture && way.line != ShapeWay::Picture))
         way.parts = ShapeWay::Apart;
     return way;
+}
+
+PictureWay FindPictureWay(const RoadRules& road, bool blends, bool reaches, Transparency ability) {
+    if (ability == Transparency::Alpha && !blends)
+        return {};
+    const bool masks = ability == Transparency::Mask || (road.masksLines && ability == Transparency::Strip);
+    if (masks && (road.masksShapes || (road.masksLines && reaches)))
+        return {true, PictureWay::Mask};
+    return {true, reaches || (road.masksLines && ability == Transparency::Alpha) ? PictureWay::Whole
+                                                                                 : PictureWay::Shape};
 }
 
 } // namespace TovixGDI

@@ -51,11 +51,19 @@ struct RoadRules {
     bool cutsPictures    = false; // by the shape; else all colours that the device lacks are such a part
     bool clearOutlines   = false; // flat solid and dashed lines stay shapes, which have alpha
     bool chainsAsPicture = false; // of which each object would be a shape
+    bool masksShapes     = false; // where a picture has holes, but no alpha: else the shape's outline cuts it
+    bool masksLines      = false; // as masksShapes, for what reaches beyond its path: else it covers its box
 };
 
-constexpr RoadRules contextCurves{
-    .asksAsOpen = true, .clearLinesAsPicture = true, .clearPartsInOne = true, .cutsPictures = true};
+constexpr RoadRules contextCurves{.asksAsOpen          = true,
+                                  .clearLinesAsPicture = true,
+                                  .clearPartsInOne     = true,
+                                  .cutsPictures        = true,
+                                  .masksShapes         = true};
 constexpr RoadRules contextPolygons{.asksAsOpen = true, .cutsPictures = true};
+constexpr RoadRules GetRulesOfPages(bool cutsPictures) { // recorded ones
+    return {.takesOtherAlong = true, .cutsPictures = cutsPictures, .masksLines = true};
+}
 
 // As RenderTreeDevice::GetPenBrushAction
 using AskDevice = std::function<DevicePenBrushAction::Type(const CGDIBrush&, const CGDIPen&)>;
@@ -63,5 +71,18 @@ using AskDevice = std::function<DevicePenBrushAction::Type(const CGDIBrush&, con
 // What the device takes as it is it is asked for once.
 ShapeWay FindShapeWay(const RoadRules&, const ShapePaint&, RenderTreeDeviceSettings::Transparency,
                       const AskDevice&);
+
+// What a picture in a shape's place holds, and what cuts it
+struct PictureWay {
+    bool withPage                          = false; // up to the shape; else that alone, with alpha
+    enum : BYTE { Whole, Shape, Mask } cut = Whole;
+};
+
+// Does it blend with what lies beneath? Does it reach beyond its path, as lines and edges do?
+PictureWay FindPictureWay(const RoadRules&, bool blends, bool reaches,
+                          RenderTreeDeviceSettings::Transparency);
+
+// Of a recorded page, but for what is around it
+ShapePaint DescribePaint(const CGDIBrush&, const CGDIPen&);
 
 } // namespace TovixGDI
