@@ -345,8 +345,6 @@ private:
     void FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&, PathUse)>& outputPath,
                          const std::function<CRect()>& getBox);
     std::span<const CPoint> WithoutStrayDash(std::span<const CPoint>);
-    bool                    HasOwnDashes(const T2DPolyPolygon&, bool closed) const;
-    bool DrawInDashes(const T2DPolyCurve&, bool closed, const std::function<void()>& drawShape);
 
     void ExtendedFill(const CRect& box);
     void FillWithPicture(const CFill&, CRect box);

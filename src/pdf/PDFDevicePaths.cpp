@@ -7,7 +7,6 @@
 #include "platform/geometry/Winding.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Clip.h"
-#include "src/attributes/FineLine.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/ColourProcessing.h"
@@ -16,8 +15,6 @@
 #include "src/fills/gradients/FillGradient.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
-#include "src/lines/LineStyleSolid.h"
-#include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
@@ -38,8 +35,7 @@ constexpr std::u16string_view reservedNames[] = {u"Cyan", u"Magenta", u"Yellow",
 
 constexpr size_t   mostDashes     = 8;
 constexpr unsigned manyDashesText = 453, lostSpotText = 454, manySpotsText = 539;
-constexpr double   clipFlatness = 10, dashFlatness = 20;
-constexpr double   mostOwnDashes = 20'000; // of one shape
+constexpr double   clipFlatness = 10;
 
 // Does a level or upright line lead straight on through the middle point?
 bool LiesOnTheWay(CPoint before, CPoint point, CPoint after) {
@@ -47,8 +43,6 @@ bool LiesOnTheWay(CPoint before, CPoint point, CPoint after) {
     return (before.x == point.x && point.x == after.x && between(before.y, point.y, after.y)) ||
            (before.y == point.y && point.y == after.y && between(before.x, point.x, after.x));
 }
-
-bool IsDashed(const CGDIPen& pen) { return pen.GetLineStyle()->IsKindOf(CLineStyleDashed::GetThisClass()); }
 
 bool IsRectangle(std::span<const CPoint> p) {
     return p.size() == 5 && p[0].x == p[3].x && p[1].x == p[2].x && p[0].y == p[1].y && p[2].y == p[3].y;
@@ -125,9 +119,7 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
     if (std::abs(style.GetWidth()) <= CLineStyle::epsilon || !style.IsMultiStyleNone() || !style.IsOnPath() ||
         (!closed && style.HasTaper()))
         action |= LineAsPolygons;
-    // Readers disagree on how wide a line is under an uneven text matrix, and letters have many corners, on
-    // which their dashes do not end.
-    if (text && (IsStretched() || IsDashed(outline)))
+    if (text && IsStretched()) // readers disagree on how wide a line is under an uneven text matrix
         action |= LineAsPolygons;
     if (!closed && outline.HasLineEnds())
         action |= style.IsInternalEnds() ? EndsAsPolygons | LineAsPolygons : EndsAsPolygons;
@@ -214,10 +206,10 @@ void CPDFDevice::SetPen(const CGDIPen* outline) { pen = outline ? outline : CGDI
 
 bool CPDFDevice::MayOverprint(bool text) const {
     const PDFSettings& settings = GetSettings();
-    return settings.overprintBlack || (text && settings.overprintBlackText);
+    return text ? settings.overprintBlackText : settings.overprintBlack;
 }
 
-IOverprint* CPDFDevice::GetOverprint() { return MayOverprint(true) ? this : nullptr; }
+IOverprint* CPDFDevice::GetOverprint() { return MayOverprint(true) || MayOverprint(false) ? this : nullptr; }
 
 // As readers take it: an ink that the colour has none of stays.
 int CPDFDevice::GetInksBeneath(const CColour& colour, bool text) const {
@@ -363,7 +355,7 @@ void CPDFDevice::ApplyLineStyle(double scale) {
         line.cap =
             style.GetLineCap() == CLineStyle::Extended ? TovixPDF::Line::Square : TovixPDF::Line::RoundCap;
 
-    if (IsDashed(*pen)) {
+    if (style.IsKindOf(CLineStyleDashed::GetThisClass())) {
         const CWordArray& segments = static_cast<const CLineStyleDashed&>(style).GetSegmentSpacing();
         for (size_t i = 0; !segments.empty() && i < std::clamp<size_t>(segments.size(), 2, mostDashes); ++i)
             line.dashes.push_back(segments[std::min(i, segments.size() - 1)] * line.width / 100);
@@ -518,67 +510,10 @@ void CPDFDevice::FillAndOrStroke(bool                                           
     }
 }
 
-// The dashes of readers do not end on corners, and where a closed line begins they do not meet. On straight
-// lines they are ours, and so many of them would make the file large.
-bool CPDFDevice::HasOwnDashes(const T2DPolyPolygon& path, bool closed) const {
-    if (!closed && std::ranges::all_of(path.counts, [](int count) { return count <= 2; }))
-        return false;
-    const auto& dashed = static_cast<const CLineStyleDashed&>(*pen->GetLineStyle());
-    double      period = 0, length = 0;
-    for (const WORD percent : dashed.GetSegmentSpacing())
-        period += percent * dashed.GetWidth() / 100;
-    for (size_t i = 1; i < path.points.size(); ++i)
-        length += T2DDblPoint(path.points[i]).Distance(path.points[i - 1]);
-    return period > 0 && length / period < mostOwnDashes;
-}
-
-// The fill is drawn by `drawShape`. False: the reader is to draw the dashes.
-bool CPDFDevice::DrawInDashes(const T2DPolyCurve& path, bool closed, const std::function<void()>& drawShape) {
-    if (!IsDashed(*pen))
-        return false;
-    const CGDIBrush* const inside  = brush;
-    const CGDIPen* const   outline = pen;
-    const T2DLtGeneral     place   = GetCurrentTransform();
-    const AtScopeEnd       restore([&] {
-        SetBrushAndPen(inside, outline);
-        SetCurrentTransform(place);
-    });
-
-    // On a page in pixels, dashes would lie on whole ones.
-    const int  perUnit = GetMeanScale(place) > 2 && FitsFineUnits(path.GetBBox()) ? FineLine::perUnit : 1;
-    const auto fine    = InUnits(*outline, T2DLtScale(perUnit));
-    const T2DLtGeneral fromFine = T2DLtScale(1. / perUnit) + place;
-    T2DPolyCurve       given    = path;
-    T2DPolyPolygon     flat;
-    given.Transform(T2DLtScale(perUnit));
-    given.ExpandToDevice(&flat, dashFlatness / GetMeanScale(fromFine), GetLineWidth(fine.get()), nullptr);
-    SetPen(fine.get());
-    if (!HasOwnDashes(flat, closed))
-        return false;
-
-    if (SetPen(nullptr); WantFill(closed))
-        drawShape();
-    const auto& dashed = static_cast<const CLineStyleDashed&>(*fine->GetLineStyle());
-    flat               = dashed.GetDashes(flat.points, flat.counts, closed, 0);
-    CLineStyleSolid dash;
-    dash.SetMasked(dashed, ~DWORD(0));
-    fine->SetLineStyle(&dash);
-    SetBrushAndPen(nullptr, fine.get());
-    SetCurrentTransform(fromFine);
-    PolyPolygon(flat.points.data(), flat.counts.data(), int(flat.counts.size()), false);
-    return true;
-}
-
 bool CPDFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) {
     const int64_t total = counts && polygons > 0 ? std::accumulate(counts, counts + polygons, int64_t(0)) : 0;
     if (total <= 0)
         return true;
-    if (T2DPolyCurve path; IsDashed(*pen)) {
-        const std::vector<int> each(counts, counts + polygons);
-        path.AddCurves({points, int(total)}, &each);
-        if (DrawInDashes(path, closed, [&] { PolyPolygon(points, counts, polygons, closed); }))
-            return true;
-    }
     if (ApplyPathState(closed))
         FillAndOrStroke(
             closed,
@@ -590,9 +525,7 @@ bool CPDFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
 }
 
 bool CPDFDevice::PolyCurve(const T2DPolyCurve& path) {
-    if (path.IsEmpty() || DrawInDashes(path, path.IsClosed(), [&] { PolyCurve(path); }))
-        return true;
-    if (ApplyPathState(path.IsClosed()))
+    if (!path.IsEmpty() && ApplyPathState(path.IsClosed()))
         FillAndOrStroke(
             path.IsClosed(), [&](const T2DLtGeneral& map, PathUse use) { OutputCurves(path, map, use); },
             [&] { return path.GetBBox(); });

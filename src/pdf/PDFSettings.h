@@ -37,8 +37,8 @@ struct PDFOptions {
     int  subsetLimit        = 100; // per cent of the glyphs, above which a font is embedded whole
 
     // Black is what has all of the black ink, a rich black too: the inks that it has none of, and spot
-    // colours, stay beneath it. Anything, or text alone. Where black blends with another mode than Normal,
-    // that decides for all inks, except in versions that flatten it.
+    // colours, stay beneath it. The first is for all but text. Where black blends with another mode than
+    // Normal, that decides for all inks, except in versions that flatten it.
     bool overprintBlack = false, overprintBlackText = false;
 
     // Only PDF 1.7 protects well: readers of the older versions know only ciphers that are broken today.

@@ -536,8 +536,8 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     const Names ragged = {"* clip ragged"};
     // Printers smooth the fills that they enlarge, and so a frame that is no more than its picture.
     const Names smoothing = ragged + Names{"framed size=small"};
-    // A reader's lines have one width all round.
-    const Names pdf = ragged + Names{"* transform=stretch", "* transform=collapse"};
+    // A reader's dashes do not stretch to end on a corner, and its lines have one width all round.
+    const Names pdf = ragged + Names{"line=dashed", "* transform=stretch", "* transform=collapse"};
     // A spot colour that is kept by name is not changed. Each ink blends for itself, as on the plates.
     const Names spots = {"brightness", "* change=brightness", "* blend"};
     // Polygons that become pictures with alpha lose their blend mode.

@@ -34,7 +34,6 @@
 #include "tests/support/Pixels.h"
 
 #include <fstream>
-#include <numbers>
 
 namespace {
 
@@ -121,20 +120,26 @@ TEST_F(Pages, HolesCapsStopsAndBlendsStayVectors) {
     EXPECT_EQ(ColourAt(*Look(), 355, 30), RGB(0, 0, 255));
 }
 
-// They end on corners, and where a closed line begins the last one joins the first.
-TEST_F(Pages, DashesLieWhereTheyDoOnABitmap) {
+// On bent lines as on straight ones: each would make the file larger.
+TEST_F(Pages, DashesAreLeftToTheReader) {
     const CFillSolid black;
+    CLineStyleDashed many(1000);
+    many.SetSegmentSpacing(CWordArray(10, 200));
+    const auto       pen       = MakePtr<CGDIPen>(&black, &many);
+    constexpr CPoint corners[] = {{20'000, 20'000}, {180'000, 20'000}, {100'000, 180'000}};
     MixedPage        page;
-    T2DArrayPoint    star;
-    for (int i = 0; i <= 10; ++i) {
-        const double radius = i % 2 ? 38'000 : 90'000, angle = i % 10 * std::numbers::pi / 5;
-        star.push_back(
-            T2DDblPoint(100'000 + radius * std::sin(angle), 105'000 - radius * std::cos(angle)).Round());
+    page.items.push_back({.polygons = T2DArrayPoint(corners, 2), .pen = pen});
+    page.items.push_back({.polygons = T2DArrayPoint(corners, 3), .pen = pen});
+    page.AddOval({220, 20, 380, 130}, RGB(250, 220, 100)).pen = pen;
+    auto& letter                                              = page.AddBox({220, 140, 300, 190}, 0);
+    letter.text                                               = u"S";
+    letter.pen                                                = pen;
+    for (const bool recorded : {false, true}) {
+        recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+        EXPECT_THAT(Source(), HasSubstr("[2 2 2 2 2 2 2 2]0 d"));
+        EXPECT_LE(CountOf(Source(), " m "), 6) << recorded; // the oval is filled by itself
+        EXPECT_EQ(warnings.size(), 1u);
     }
-    const CLineStyleDashed wide(6000, 300, 150), narrow(3000, 270, 130);
-    page.items.push_back({.polygons = star, .pen = MakePtr<CGDIPen>(&black, &wide)});
-    page.AddOval({220, 20, 380, 130}, RGB(250, 220, 100)).pen = MakePtr<CGDIPen>(&black, &narrow);
-    ExpectAsDrawnDirectly(page, "dashes");
 }
 
 TEST_F(Pages, TheDeviceSaysWhatItCannotPaint) {

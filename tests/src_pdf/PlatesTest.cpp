@@ -234,8 +234,8 @@ TEST_F(PdfPlates, BlackOverprintsWhereThePageIsFlattenedAsItDoesBeside) {
                 const int         gold   = settings.retainSpotColour ? 255 : 200;
                 for (const auto& [name, top, full] : {std::tuple("Cyan", 0, 200), {ofGold, 100, gold}}) {
                     const auto plate = GetPlate(name);
-                    const int  shape = textAlone ? 0 : full;
-                    for (const auto& [x, ink] : {std::pair(25, full), {150, shape}, {250, shape}, {350, 0}}) {
+                    const int  text = textAlone ? full : 0, shape = full - text;
+                    for (const auto& [x, ink] : {std::pair(25, text), {150, shape}, {250, shape}, {350, 0}}) {
                         const std::string where =
                             FormatA("%s %d, %d %d %d", name, x, version, textAlone, recorded);
                         EXPECT_NEAR(InkAt(*plate, x, top + 40), ink, 2) << where;
