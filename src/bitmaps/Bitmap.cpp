@@ -183,6 +183,13 @@ void CBitmap::SetDotsPerInch(const T2DDblSize& resolution) {
     SetResolution(whole(resolution.cx), whole(resolution.cy));
 }
 
+void CBitmap::CopyResolution(const Kernel::CBaseBitmap& other) {
+    if (const auto* ours = dynamic_cast<const CBitmap*>(&other))
+        SetDotsPerInch(ours->GetDotsPerInch());
+    else
+        SetResolution(other.GetXResolution(), other.GetYResolution());
+}
+
 bool CBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD*, int) {
     return TC_VERIFY(bitsPerPixel == GetBitsPerPixel());
 }

@@ -36,7 +36,7 @@ public:
     bool Create(const CString&, int) { return true; } // kept for older hosts: it has never done anything
 
     virtual bool CreateNoFill(int width, int height, int bitsPerPixel, Order, Origin) = 0;
-    virtual bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*);
+    virtual bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*); // false: a CDib makes no copies
 
     virtual Kernel::CPtr<CBitmap> CreateInstance() const; // an empty bitmap of the same class
     Kernel::CPtr<CBitmap>         Clone() const { return CloneAs<CBitmap>(); }
@@ -115,7 +115,10 @@ public:
     bool ClearBitmapBits(const CRect*, DWORD colour, bool transparent); // inside the clip rectangle
     bool ClearBitmapBitsRGB(const CRect&, DWORD colour, bool transparent);
     bool ClearBitmapBitsCMYK(const CRect&, DWORD colour, bool transparent);
-    bool ScrollBitmapBits(int dx, int dy);
+    bool ScrollBitmapBits(int dx, int dy); // from 8 bits a pixel on
+
+    // Stored values, of bitmaps of one depth and, but for the second, one colour order. Between different
+    // palettes the numbers of the entries mean other colours: BitBlt is for pictures.
     bool CopyBitsFrom(const CBitmap* source, const CRect& to, const CRect& from);
     bool CopyBitsFrom(const CBitmap* source, const CRect& from); // of exactly this bitmap's size
 
@@ -124,9 +127,11 @@ public:
     Kernel::CPtr<CBitmap> GetChannel(int channel) const;
     void                  SetChannel(int channel, const Kernel::CBaseBitmap* source);
 
+    // Of 24 bits a pixel or more, or of the colour order Grey; else null.
     Kernel::CPtr<CMemoryBitmap> CreateLuminanceBitmap(bool invert) const;
 
-    // Mirrors, turns and sizes
+    // Mirrors, turns and sizes. Black and white scans lose thin lines when they are made smaller here;
+    // FilterManager::ResizeBitmap keeps them.
 
     void FlipV();
     void FlipH();
@@ -183,7 +188,7 @@ public:
 
     // Comparing and keeping
 
-    virtual bool  operator==(const CBitmap&) const;
+    virtual bool  operator==(const CBitmap&) const; // their container formats too
     bool          operator!=(const CBitmap& other) const { return !(*this == other); }
     virtual DWORD GetChecksum() const;
 
@@ -203,6 +208,7 @@ protected:
                   std::span<const RGBQUAD> palette = {});
     void Adopt(HBITMAP, Order);
     void CopyDescription(const CBitmap&); // what the copy constructor copies
+    void CopyResolution(const Kernel::CBaseBitmap&);
 
     void SaveProfile(IClassProperty*) const;
     void LoadProfile(IClassProperty*);

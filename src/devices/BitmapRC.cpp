@@ -179,6 +179,7 @@ Kernel::CPtr<CBitmap> CBitmapRC::GetBitmap(const CGDIColourTransform* transform,
     const CSize size = part ? part->Size() : bitmap->Size();
     if (!made->Create(size.cx, size.cy, inks ? 40 : 32, OrderOf(inks), Kernel::BitmapOrigin::Top))
         return nullptr;
+    made->SetDotsPerInch(bitmap->GetDotsPerInch());
     made->Convert(transform, bitmap.get(), part);
     if (converts)
         PageProfile().Note(*made, transform);
@@ -192,6 +193,7 @@ Kernel::CPtr<CBitmap> CBitmapRC::GetBitmap(const CGDIColourTransform* transform,
 
 CLtBitmap* CBitmapRC::GetLtBitmap() const {
     FinishQueuedDrawing();
+    NoteProfile();
     return dynamic_cast<CLtBitmap*>(bitmap.get());
 }
 

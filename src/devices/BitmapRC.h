@@ -58,8 +58,8 @@ public:
     void         Destroy() override;
     void         Render(CRenderer*) override; // without a bitmap, that is an error again
 
-    // The bitmap itself, unless a conversion, a part or a copy is asked for. One in inks knows the profile
-    // that the colours have passed.
+    // The bitmap itself, unless a conversion, a part or a copy is asked for. It knows the profile that
+    // its colours have passed; of sRGB there is none.
     Kernel::CPtr<CBitmap> GetBitmap(const CGDIColourTransform* = nullptr, const CRect* part = nullptr,
                                     bool copy = false) const;
     CLtBitmap*            GetLtBitmap() const;

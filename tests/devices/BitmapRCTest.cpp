@@ -152,8 +152,10 @@ TEST(BitmapRC, HandsOutItsBitmapOrACopy) {
     Canvas canvas;
     Paint(canvas, CRect(10, 10, 20, 20), red);
     const CRect part(10, 10, 30, 15);
-    const auto  copy = canvas.GetBitmap(nullptr, &part);
+    canvas.GetBitmap()->SetResolution(300, 150);
+    const auto copy = canvas.GetBitmap(nullptr, &part);
     EXPECT_EQ(copy->Size(), CSize(20, 5));
+    EXPECT_EQ(CSize(copy->GetXResolution(), copy->GetYResolution()), CSize(300, 150));
     EXPECT_EQ(test::PixelAt(*copy, 9, 0) & white, isRed);
     EXPECT_EQ(test::PixelAt(*copy, 10, 0) & white, white);
 
