@@ -548,6 +548,8 @@ std::optional<int> Instance::FindLabel(const CString& label) const {
 
 void Instance::SetButtonState(swf::Button::State state) {
     const int before = buttonState;
+    if (button && !performance.machine.IsEnabled(*this))
+        state = swf::Button::Up;
     if (!button || removed || before == state || !performance.Spend(button->parts.size()))
         return;
     buttonState = state;
@@ -578,6 +580,8 @@ void Instance::Notify(swf::ClipEvent event, int key) {
     if (silent || removed)
         return;
     const auto& [handler, buttonEvent] = Events[event];
+    if (buttonEvent >= 0 && !performance.machine.IsEnabled(*this))
+        return;
     auto& tasks = event == swf::ClipInitialize || event == swf::ClipConstruct ? performance.urgentTasks
                                                                               : performance.tasks;
     if (button && (buttonEvent >= 0 || event == swf::ClipKeyPress) &&
