@@ -195,23 +195,27 @@ void Content::Clip(bool evenOdd) {
     Paint(false, false);
 }
 
-void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last) {
-    Shade(2, {from.x, from.y, to.x, to.y}, first, last);
+void Content::Shade(T2DDblPoint from, T2DDblPoint to, std::span<const Stop> stops) {
+    Shade(2, {from.x, from.y, to.x, to.y}, stops);
 }
 
-void Content::ShadeRound(double inner, double outer, const Colour& first, const Colour& last) {
-    Shade(3, {0, 0, inner, 0, 0, outer}, first, last);
+void Content::ShadeRound(double inner, double outer, std::span<const Stop> stops) {
+    Shade(3, {0, 0, inner, 0, 0, outer}, stops);
 }
 
-void Content::Shade(int type, const std::vector<double>& places, const Colour& first, const Colour& last) {
-    if (first.space != last.space || first.spot != last.spot)
-        document.Fail(ValueError, "A shading needs two colours of one space");
+void Content::Shade(int type, const std::vector<double>& places, std::span<const Stop> stops) {
+    const Colour& first    = stops.front().colour;
+    const auto    isBeside = [&](const Stop& stop) {
+        return stop.colour.space == first.space && stop.colour.spot == first.spot;
+    };
+    if (!std::ranges::all_of(stops, isBeside))
+        document.Fail(ValueError, "A shading needs colours of one space");
     Note(first);
     Syntax shading(document);
     shading << "<</ShadingType" << type << "/ColorSpace";
     first.spot ? shading << first.spot : shading << GetSpaceName(first.space);
-    shading << "/Coords" << places << "/Extend[true true]/Function"
-            << document.parts->MakeRamp(first.Levels(), last.Levels()) << ">>";
+    shading << "/Coords" << places << "/Extend[true true]/Function" << document.parts->MakeRamps(stops)
+            << ">>";
     EndText();
     ApplyEffects();
     isBlank = false;

@@ -355,10 +355,12 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
 
     T2DOutline         bands;
     BandColours        colours;
-    const T2DLtGeneral toPage  = shape.drawn->GetTransform();
-    const T2DLtGeneral toPlace = MakeBands(
-        *shape.drawn->GetBrush()->GetFill(), &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
-        {.colourTransform = transform.get(), .drawMode = IsPlate(mode) ? mode : nullptr}, toPage);
+    const CFill&       fill   = *shape.drawn->GetBrush()->GetFill();
+    const auto         placed = PlaceStopsOfPage(fill);
+    const T2DLtGeneral toPage = shape.drawn->GetTransform();
+    const T2DLtGeneral toPlace =
+        MakeBands(placed ? *placed : fill, &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
+                  {.colourTransform = transform.get(), .drawMode = IsPlate(mode) ? mode : nullptr}, toPage);
     if (colours.empty()) {
         OutputGraphicAsRaster(shape);
         return;
