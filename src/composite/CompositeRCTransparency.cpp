@@ -349,10 +349,11 @@ auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
 }
 
 void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
-    const CRect area = ToDevice(rect);
-    const auto  page = GetCoverage().begin();
+    const CRect  area  = ToDevice(rect);
+    const double pixel = GetDeviceDpi() / GetSettingsInForce().GetRasterDpi();
+    const auto   page  = GetCoverage().begin();
     if (std::any_of(page + pageCovers, page + goCovers,
-                    [&](const CRect& earlier) { return CRect().IntersectRect(earlier, area); }))
+                    [&](const CRect& earlier) { return HidesEarlier(earlier, area, pixel); }))
         OutputWarning(LoadLocalisedString(lostGroundText));
 }
 
