@@ -536,8 +536,6 @@ bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& mak
         FitRaster(coarse, {1 << 20, GetPictureLimit().side});
         band = {coarse, {CPoint(), coarse}};
         passes.KeepPlates(MakeOnPlates(passes, make));
-    } else {
-        passes.KeepPlates({});
     }
     for (int top = 0; top < size.cy; top += rows) {
         band                 = {size, {0, top, size.cx, std::min(top + rows, size.cy)}};
