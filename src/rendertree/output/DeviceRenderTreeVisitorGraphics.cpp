@@ -3,6 +3,7 @@
 #include "src/attributes/FineLine.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/gradients/FillGradient.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/lines/OutlineLineVisitor.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/RenderTree.h"
@@ -484,6 +485,12 @@ void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     outlines.Flush();
 
     const CGDIBrush paint(pen.GetFill(), pen.GetTransparency());
+    if (VariesInWidthAlone(*pen.GetLineStyle()))
+        return DrawLineStylePolygon(shape,
+                                    GetPressureOutline(*pen.GetLineStyle(), toPage + rasterScale, path.points,
+                                                       path.counts, shape.closed,
+                                                       GetAccuracy(shape.drawn, 1)),
+                                    &paint, RenderTargetFillMode::Winding);
     if (inOne) {
         T2DPolyPolygon all       = outlines.GetOutline();
         const int      clockwise = T2DShapeMan::RunsClockwise(all);
