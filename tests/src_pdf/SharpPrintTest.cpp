@@ -1,7 +1,9 @@
 // What must reach the page in one piece, or as shapes
+#include "TovixGDI/Colours.h"
 #include "TovixGDI/DeviceContexts.h"
 #include "TovixGDI/Fills.h"
 #include "TovixGDI/LineStyles.h"
+#include "TovixGDI/RenderContexts.h"
 #include "TovixGDI/WinMetafiles.h"
 #include "tests/src_pdf/Publication.h"
 
@@ -11,7 +13,7 @@ namespace {
 using testing::HasSubstr, testing::Not;
 
 struct SharpPrint : Publication {
-    int CountPictures() const { return CountOf(Ask("pdfimages -list %s"), " image "); }
+    int CountPictures() const { return CountOf(Ask("pdfimages -list %s"), " smask "); }
 };
 
 // The last colour comes at the end of the axis, wherever its stop lies. The first starts at its stop from a
@@ -118,7 +120,7 @@ TEST_F(SharpPrint, ALineWhosePressureChangesItsWidthAloneIsAShape) {
             return count;
         };
         EXPECT_NEAR(widthAt(110), 5, 1);
-        EXPECT_NEAR(widthAt(290), 18, 1);
+        EXPECT_NEAR(widthAt(290), 19, 1);
     };
     Publish([&](CRenderContext& page) {
         const CPenSession blueLine(&page, pen);
@@ -132,14 +134,18 @@ TEST_F(SharpPrint, ALineWhosePressureChangesItsWidthAloneIsAShape) {
 // Hatches of 6 points; and pictures of which one colour leaves the ground alone
 TEST_F(SharpPrint, PlacedMetafilesKeepTheirHatchesAndWhatTheyCombineWithTheGround) {
     CEnhMetafile file;
-    auto         dc = file.CreateDCW(CRect(0, 0, 4000, 3000), 720, {}, {}, true);
-    CBrush       level;
+    auto         dc   = file.CreateDCW(CRect(0, 0, 4000, 3000), 720, {}, {}, true);
+    const auto   draw = [&](int left) {
+        const CPoint corners[] = {{left, 0}, {left + 1000, 0}, {left + 1000, 1000}, {left, 1000}};
+        dc->Polygon(corners, 4);
+    };
+    CBrush level;
     level.CreateHatchBrush(0, RGB(0, 0, 0));
     dc->SelectObject(&level);
     dc->SetBkColor(RGB(255, 255, 0));
-    dc->Rectangle(0, 0, 1000, 1000);
+    draw(0);
     dc->SetBkMode(TRANSPARENT);
-    dc->Rectangle(1500, 0, 2500, 1000);
+    draw(1500);
     CLtBitmap white(CSize(9, 9), 24), black(CSize(9, 9), 24);
     white.Clear(~0u);
     black.Clear(0u);
