@@ -352,7 +352,7 @@ private:
     void ExtendedFill(const CRect& box);
     void FillWithPicture(const CFill&, CRect box);
     void FillWithBands(const CFillGradient&, const CRect& box);
-    void Shade(const CFillGradient&);
+    bool Shade(const CFillGradient&);
     void PushState(const T2DPolyPolygon*        softArea, const ClipParameters*,
                    const std::function<void()>& outputPath);
 

@@ -463,20 +463,64 @@ public:
         }
         image->Add(TovixIMG::PictureOf(greys ? *greys : band),
                    ofOneInk ? std::vector<TovixPDF::Plate>() : device.ToPlates(picture));
+        for (const SpotPlate& plate : picture.over)
+            AddAbove(plate);
+        rows += band.Height();
         return true;
     }
 
     bool Place() override {
         device.StartPaint();
         device.GetContent().Draw(image->Finish(), place + device.GetLtToPdf());
+        for (auto& [ink, picture] : above) {
+            LeaveClear(picture, size.cy);
+            device.StartPaint();
+            device.GetContent().GetEffects().overprint = true;
+            device.GetContent().Draw(picture.image->Finish(), place + device.GetLtToPdf());
+        }
         return true;
     }
 
 private:
+    struct InkAbove {
+        std::unique_ptr<TovixPDF::BandedImage> image;
+        int                                    rows = 0;
+    };
+
+    // In the order of PlatedPicture::over, of which a band may lack some
+    void AddAbove(const SpotPlate& plate) {
+        TovixPDF::ImageOptions options = ToOptions(device.GetSettingsInForce().images[0]);
+        options.mask                   = device.GetSettingsInForce().GetTransparency() == Transparency::Alpha
+                                             ? TovixPDF::ImageOptions::Soft
+                                             : TovixPDF::ImageOptions::OneBit;
+        options.spot                   = device.MakeSpotColour(plate.spot.get());
+        const DWORD place              = plate.spot->IsSpotColour() ? 0 : ~plate.spot->GetKYMC();
+        InkAbove&   ink                = above[{place, options.spot}];
+        if (!ink.image)
+            ink.image = device.GetDocument().StartImage(size, options, true);
+        LeaveClear(ink, rows);
+        ink.image->Add(TovixIMG::PictureOf(*plate.ink));
+        ink.rows += plate.ink->Height();
+    }
+
+    void LeaveClear(InkAbove& ink, int end) const {
+        constexpr int mostRows = 256;
+        for (int count; ink.rows < end; ink.rows += count) {
+            count = std::min(end - ink.rows, mostRows);
+            const auto clear =
+                Kernel::MakePtr<CMonoBitmap>(size.cx, count, 16, Kernel::ColourOrder::GreyAlpha);
+            clear->SetTransparent(true);
+            ink.image->Add(TovixIMG::PictureOf(*clear));
+        }
+    }
+
     CPDFDevice&                            device;
     const CSize                            size;
     const T2DLtGeneral                     place;
     std::unique_ptr<TovixPDF::BandedImage> image;
+    int                                    rows = 0;
+
+    std::map<std::pair<DWORD, TovixPDF::Ref>, InkAbove> above;
 };
 
 std::unique_ptr<BandedPicture> CPDFDevice::StartPicture(CSize size, const CRect& rect) {

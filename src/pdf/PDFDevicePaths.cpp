@@ -16,6 +16,7 @@
 #include "src/fills/gradients/FillGradient.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
@@ -106,7 +107,7 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
     Type              action =
         GetFillAction(*outline.GetFill(), text, false) | GetTransparencyAction(*outline.GetTransparency());
     if (style.HasValidPressureProfile())
-        return Raster;
+        return VariesInWidthAlone(style) ? action | LineAsPolygons : Type(Raster);
     if (!style.IsSolid()) {
         if (style.IsStroke() || style.IsKindOf(CLineStyleChain::GetThisClass()))
             return Raster;

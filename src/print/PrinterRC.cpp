@@ -282,7 +282,7 @@ void CPrinterRC::WarnOfLostGround() const {
     const bool lost = std::ranges::any_of(page->objects, [&](const PrintedPage::Object& object) {
         const CRect onDevice = GetViewTransform().ApplyToMaxRect(object.rect);
         return object.translucent &&
-               std::ranges::any_of(earlier, [&](const CRect& rect) { return Overlap(rect, onDevice); });
+               std::ranges::any_of(earlier, [&](const CRect& rect) { return HidesEarlier(rect, onDevice); });
     });
     if (lost)
         GetDevice()->OutputWarning(LoadLocalisedString(lostGroundText));

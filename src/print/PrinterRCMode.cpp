@@ -4,6 +4,7 @@
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/render/DrawingSessions.h"
 #include "src/strokes/LineStyleStroke.h"
 #include "src/winmetafile/MetaFileWalkers.h"
@@ -159,9 +160,11 @@ bool CPrinterRCMode::IsBrushTransparent() const {
 }
 
 bool CPrinterRCMode::IsPenTransparent() const {
-    const CGDIPen& pen = *context.CurrentPen();
-    return !pen.IsNone() && (pen.IsTransparent() || HasAlphaOn(context, *pen.GetFill()) ||
-                             HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
+    const CGDIPen& pen     = *context.CurrentPen();
+    const bool     outline = VariesInWidthAlone(*pen.GetLineStyle()) && !context.IsMeshApplied();
+    return !pen.IsNone() &&
+           ((outline ? !pen.GetTransparency()->IsNone() : pen.IsTransparent()) ||
+            HasAlphaOn(context, *pen.GetFill()) || HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
 }
 
 bool CPrinterRCMode::IsTranslucent(const CBitmap& bitmap) const {
@@ -192,8 +195,7 @@ PrintNeed CPrinterRCMode::GetPenNeed() const {
         return PrintNeed::Plain;
     const CFill&      fill  = *context.CurrentPen()->GetFill();
     const CLineStyle& style = *context.LineStyle();
-    return IsPenTransparent() || IsClipTooHard() || style.IsStroke() || style.HasValidPressureProfile() ||
-                   fill.GetType() == Fill::Other ||
+    return IsPenTransparent() || IsClipTooHard() || style.IsStroke() || fill.GetType() == Fill::Other ||
                    (context.IsMeshApplied() && fill.GetType() == Fill::Gradient)
                ? PrintNeed::Area
                : PrintNeed::Plain;

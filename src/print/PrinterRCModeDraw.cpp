@@ -8,6 +8,7 @@
 #include "src/colour/DrawModes.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/lines/PenLines.h"
 #include "src/print/PassThrough.h"
 #include "src/print/PrinterRCMode.h"
@@ -272,7 +273,7 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
 
 bool CPrinterRCModeDraw::CanDrawWithDevicePen(const CGDIPen& pen) const {
     return !dynamic_cast<const CWindowsMetaFileRC*>(&context) && pen.GetLineStyle()->IsSolid() &&
-           IsPlain(pen) && !context.IsMeshApplied();
+           !pen.GetLineStyle()->HasValidPressureProfile() && IsPlain(pen) && !context.IsMeshApplied();
 }
 
 void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
@@ -396,7 +397,12 @@ T2DPolyPolygon CPrinterRCModeDraw::GetMiddleLine(const T2DArrayPoint& points, co
 void CPrinterRCModeDraw::StrokeAsPolygons(const T2DArrayPoint& points, const CArray<int>& counts,
                                           bool closed) {
     const FineShape path(&context, points);
-    GenerateStroke(*path, counts, closed);
+    if (!VariesInWidthAlone(*context.LineStyle()))
+        return GenerateStroke(*path, counts, closed);
+    const T2DPolyPolygon line = GetPressureOutline(*context.LineStyle(), context.GetCurrentTransform(), *path,
+                                                   counts, closed, context.GetDeviceCurveFlatness());
+    const FillModeSession winding(context, WINDING);
+    LineStylePolyPolygon(line.points, line.counts);
 }
 
 void CPrinterRCModeDraw::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
