@@ -67,6 +67,7 @@ function(tovix_link_rooms library)
     add_custom_command(TARGET ${library} PRE_LINK VERBATIM
         COMMAND sh ${PROJECT_SOURCE_DIR}/cmake/variables.sh ${CMAKE_NM} ${list})
     target_link_options(${library} PRIVATE LINKER:--dynamic-list=${list} LINKER:--no-undefined
+        LINKER:--wrap=__cxa_atexit # platform/base/ProcessEnd.h
         LINKER:-z,pack-relative-relocs) # vtables alone have 55,000, which every start reads
     target_compile_features(${library} PUBLIC cxx_std_20)
     target_include_directories(${library} PUBLIC
