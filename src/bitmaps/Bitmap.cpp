@@ -43,6 +43,7 @@ void CBitmap::CopyDescription(const CBitmap& other) {
     colourOrder     = other.colourOrder;
     subSampled      = other.subSampled;
     containerFormat = other.containerFormat;
+    damagedFile     = other.damagedFile;
     originalBlob    = other.originalBlob;
     profile         = other.profile;
 }

@@ -6,6 +6,7 @@
 #include "platform/raster/Resample.h"
 
 #include <concepts>
+#include <optional>
 
 class CDC;
 struct T2DDblSize;
@@ -71,7 +72,7 @@ public:
 
     void GetBitmapInfo(BITMAPINFO*) const; // the header of a DIB of this shape
 
-    // Turned bitmaps exchange their resolutions, resized ones keep their size on paper.
+    // Turned bitmaps exchange their resolutions. Resize keeps them, and resized clones their size on paper.
     virtual int GetSafeXResolution() const; // 96 when there is none
     virtual int GetSafeYResolution() const;
     virtual T2DDblSize
@@ -181,6 +182,11 @@ public:
     void                      SetSubSampled(bool value) { subSampled = value; }
     virtual bool              CheckOriginalRequired() const { return false; }
 
+    // The name, perhaps empty, of a file that is cut off or damaged, so that it lacks pixels; none: it is
+    // whole
+    const std::optional<CString>& GetDamagedFile() const { return damagedFile; }
+    void                          SetDamagedFile(const std::optional<CString>& name) { damagedFile = name; }
+
     // The colours that the pixels have now, for files that are made of them; null: not known. On a page all
     // pixels are in the document's working space.
     const HPROFILE& GetProfile() const { return profile; }
@@ -261,6 +267,7 @@ private:
     Order                     colourOrder = Kernel::ColourOrder::Bgr;
     bool                      subSampled  = false;
     GUID                      containerFormat;
+    std::optional<CString>    damagedFile;
     const Kernel::RefRawData* originalBlob = nullptr; // not owned
     HPROFILE                  profile;
 };

@@ -195,6 +195,7 @@ CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
         return nullptr;
     copy->SetContainerFormat(bitmap->GetContainerFormat());
     copy->SetSubSampled(bitmap->IsSubSampled());
+    copy->SetDamagedFile(bitmap->GetDamagedFile());
     copy->SetProfile(bitmap->GetProfile());
     return copy;
 }

@@ -101,15 +101,9 @@ void CBitmapRC::AttachBitmap(CBitmap* attached) {
                   : bitmap->IsRGB() ? RC_ColourOrder::Rgb
                                     : RC_ColourOrder::Bgr;
     BindDevice(bitmap->GetClipRect());
-    if (CanKeepAlpha() && bitmap->IsTransparent())
+    if (GetLtBitmap() && bitmap->GetBitsPerPixel() == 32 && bitmap->IsTransparent())
         GetBitmapDevice()->SetKeepsAlpha(true);
     Init();
-}
-
-bool CBitmapRC::CanKeepAlpha() {
-    const CBitmapDevice* const device = GetBitmapDevice();
-    return device && (!device->AlphaDestination() || device->KeepsAlpha()) && GetLtBitmap() &&
-           bitmap->GetBitsPerPixel() == 32;
 }
 
 std::unique_ptr<CBitmapDevice> CBitmapRC::NewBitmapDevice() const {
@@ -233,14 +227,6 @@ void CBitmapRC::Clear(DWORD colour) {
     cleared->Clear(colour);
     if (CBitmapDevice* const device = GetBitmapDevice())
         device->ClearPlate();
-
-    if (!CanKeepAlpha())
-        return;
-    CBitmapDevice* const device       = GetBitmapDevice();
-    const bool           withoutPaper = colour == 0;
-    if (withoutPaper || device->KeepsAlpha())
-        cleared->SetTransparent(withoutPaper);
-    device->SetKeepsAlpha(withoutPaper);
 }
 
 bool CBitmapRC::SetColourOrder(RC_ColourOrder order) {
