@@ -169,13 +169,7 @@ Drawing DrawFine(Draws draw) {
 // itself the suite draws for screens.
 Drawing DrawWithOffice(ChildFolder& folder, const std::string& filter) {
     const auto convertTo = [&](const char* format) {
-        return Command{"soffice",
-                       "--headless",
-                       "-env:UserInstallation=file://" + folder.GetPath() + "/office",
-                       "--infilter=" + filter,
-                       "--convert-to",
-                       format,
-                       "in"};
+        return Command{"soffice", "--headless", "--infilter=" + filter, "--convert-to", format, "in"};
     };
     if (folder.Run(convertTo("pdf"), {}) != 0)
         return {};

@@ -1,6 +1,5 @@
-#include "src/attributes/GDIBrush.h"
 #include "src/devices/BitmapRC.h"
-#include "src/render/Sessions.h"
+#include "src/render/DrawingSessions.h"
 
 #include <gtest/gtest.h>
 
