@@ -81,7 +81,7 @@ pid_t Spawn(const std::string& folder, std::vector<std::string> command,
 }
 
 // The keeper of a program: it notes the exit code, which a host that collects all children would take from
-// us, and ends the group that it leads, also when the host has ended or says so.
+// us, and ends the group that it leads, also when the host has ended.
 constexpr char keeper[] = "trap 'kill -KILL 0' TERM; \"$@\" 3>&- & wait $!; echo $? >&3; kill -KILL 0";
 
 using Clock = std::chrono::steady_clock;
@@ -113,12 +113,12 @@ bool AwaitEnd(pid_t child, Clock::time_point end) {
 
 std::string GetPlace() {
     const char* const given = getenv("TMPDIR");
-    return given && *given == '/' ? given : ToUtf8(TCFileName::GetTempPathName(false));
+    return given && *given == '/' ? std::string(given) + '/' : ToUtf8(TCFileName::GetTempPathName(false));
 }
 
 } // namespace
 
-ChildFolder::ChildFolder() : path(GetPlace() + "/tovix-XXXXXX") {
+ChildFolder::ChildFolder() : path(GetPlace() + "tovix-XXXXXX") {
     if (!mkdtemp(path.data()))
         path.clear();
 }
