@@ -7,6 +7,7 @@
 #include "platform/codecs/Streams.h"
 #include "platform/common/ChildFolder.h"
 #include "platform/lead/PictPhotos.h"
+#include "platform/objects/ReadRequest.h"
 #include "platform/pixels/ColourRows.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
@@ -138,7 +139,7 @@ View TrimWhite(const View& page) {
 // A program may end well and leave no picture.
 Drawing Draw(ChildFolder& folder, std::initializer_list<Command> commands, bool trim = false) {
     for (const Command& command : commands)
-        if (folder.Run(command, {.seconds = 120}) != 0)
+        if (folder.Run(command, {}) != 0)
             return {};
     const RawData made = folder.Get("in.png");
     Drawing       picture =
@@ -168,15 +169,9 @@ Drawing DrawFine(Draws draw) {
 // itself the suite draws for screens.
 Drawing DrawWithOffice(ChildFolder& folder, const std::string& filter) {
     const auto convertTo = [&](const char* format) {
-        return Command{"soffice",
-                       "--headless",
-                       "-env:UserInstallation=file://" + folder.GetPath() + "/office",
-                       "--infilter=" + filter,
-                       "--convert-to",
-                       format,
-                       "in"};
+        return Command{"soffice", "--headless", "--infilter=" + filter, "--convert-to", format, "in"};
     };
-    if (folder.Run(convertTo("pdf"), {.seconds = 120}) != 0)
+    if (folder.Run(convertTo("pdf"), {}) != 0)
         return {};
     const Drawing fine = DrawFine([&](int dpi) {
         return Draw(
@@ -318,12 +313,13 @@ constexpr Converter converters[] = {
     {Drw, IsDrw, DrawDrw},
     {Hpgl, IsHpgl, DrawHpgl}};
 
-// Information and load follow one another, and every filter of these formats asks. A failure is kept too, as
-// long as the programs are looked for in the same places.
+// Information and load follow one another, and every filter of these formats asks. A failure holds for the
+// request that met it: by the next one, a missing program may be installed.
 struct LastConversion {
     std::mutex        mutex;
     std::vector<BYTE> file;
     std::string       searchPath;
+    unsigned          request = 0;
     Drawing           picture;
 };
 
@@ -339,11 +335,14 @@ Drawing Convert(FormatNumber format, Bytes file) {
     if (converter == std::end(converters))
         return {};
 
+    const ReadRequest     request; // all its programs share a time
+    const unsigned        number = ReadRequest::GetHelpers()->request;
     static LastConversion last;
     const char* const     variable   = std::getenv("PATH");
     const std::string     searchPath = variable ? variable : "";
-    if (const std::lock_guard lock(last.mutex);
-        searchPath == last.searchPath && std::ranges::equal(file, last.file))
+    if (const std::lock_guard lock(last.mutex); searchPath == last.searchPath &&
+                                                std::ranges::equal(file, last.file) &&
+                                                (last.picture || last.request == number))
         return last.picture;
 
     ChildFolder   folder;
@@ -352,6 +351,7 @@ Drawing Convert(FormatNumber format, Bytes file) {
     const std::lock_guard lock(last.mutex);
     last.file.assign(file.begin(), file.end());
     last.searchPath = searchPath;
+    last.request    = number;
     last.picture    = picture;
     return picture;
 }

@@ -3,6 +3,21 @@
 #include "platform/base/Verify.h"
 #include "platform/objects/FileHead.h"
 
+#include <atomic>
+#include <utility>
+
+static thread_local ReadRequest::Helpers helpers;
+
+ReadRequest::ReadRequest(const CString& given) : subject(given), outer(std::exchange(innermost, this)) {
+    static std::atomic<unsigned> count;
+    if (!outer) {
+        cancelled = false;
+        helpers   = {++count, 0, {}};
+    }
+}
+
+ReadRequest::Helpers* ReadRequest::GetHelpers() { return innermost ? &helpers : nullptr; }
+
 std::nullptr_t ReadRequest::Refuse(const CString& name, const std::string& cause) const {
     if (!outer)
         TCTraceError(FormatA("%s is not imported: %s", NameOf(name), cancelled ? "it was cancelled" : cause));

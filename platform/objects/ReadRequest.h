@@ -4,7 +4,6 @@
 
 #include <cstddef>
 #include <string>
-#include <utility>
 
 // Hosts get null for every cause, so the log tells which it was. What fails on behalf of another request,
 // like the load of an import, is told by that one alone: each names its own. A probe is a request that does
@@ -12,11 +11,7 @@
 class ReadRequest {
 public:
     // A subject is what a picture without a name is called.
-    explicit ReadRequest(const CString& subject = {})
-        : subject(subject), outer(std::exchange(innermost, this)) {
-        if (!outer)
-            cancelled = false;
-    }
+    explicit ReadRequest(const CString& subject = {});
     ReadRequest(const ReadRequest&) = delete;
     ~ReadRequest() { innermost = outer; }
 
@@ -26,6 +21,14 @@ public:
     std::nullptr_t RefuseFile(const CString& path, const std::string& cause) const;
 
     static void Cancel() { cancelled = true; } // the user did, while a filter asked him
+
+    // The outside programs that worked for the outermost request
+    struct Helpers {
+        unsigned    request = 0; // its number
+        double      seconds = 0; // that they all took
+        std::string failure;     // to run, of the last that did: "gs is not installed"
+    };
+    static Helpers* GetHelpers(); // null: there is no request
 
 protected:
     static std::string NameOf(const CString&);

@@ -5,6 +5,7 @@
 #include "platform/codecs/Codec.h"
 #include "platform/common/ChildFolder.h"
 #include "platform/common/CustomColours.h"
+#include "platform/objects/ReadRequest.h"
 #include "platform/postscript/PageReader.h"
 
 #include <atomic>
@@ -440,8 +441,9 @@ Bytes FindProgram(Bytes bytes) {
 }
 
 void Interpret(Bytes given, stPS_CONFIG& config) {
-    const Bytes program = FindProgram(given);
-    DeviceLink  device(config);
+    const ReadRequest request; // all attempts share a time
+    const Bytes       program = FindProgram(given);
+    DeviceLink        device(config);
     device.StartPage();
     Report                report;
     std::set<std::string> lost;

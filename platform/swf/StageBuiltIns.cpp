@@ -7,7 +7,7 @@
 #include <chrono>
 #include <ctime>
 
-namespace swf {
+namespace TovixSWF {
 namespace {
 
 Value WithMembers(Clip* clip, Call call, const Value& members) {
@@ -411,4 +411,4 @@ void InstallStage(Interpreter& machine) {
     InstallMissing(machine);
 }
 
-} // namespace swf
+} // namespace TovixSWF

@@ -18,6 +18,12 @@ namespace {
 
 constexpr const char* damagedOrRare = "it is damaged, or of a kind that is not read";
 
+// What kept another program from drawing it, or else the cause
+std::string WhyUndrawn(const char* cause) {
+    const auto* const helpers = ReadRequest::GetHelpers();
+    return helpers && !helpers->failure.empty() ? helpers->failure : cause;
+}
+
 } // namespace
 
 void PictureRequest::TellLoss(const CString& name, const std::string& loss) {
@@ -45,7 +51,9 @@ std::string PictureRequest::WhyUnreadable(Filter::Bytes file, const std::string&
         return WhyUndecodable(info);
     }
     const bool isPostScript = !TovixPostScript::FindProgram(file).empty();
-    return codec ? damagedOrRare : isPostScript ? noPicture : "its format is unknown, or it is damaged";
+    return codec          ? damagedOrRare
+           : isPostScript ? noPicture
+                          : WhyUndrawn("its format is unknown, or it is damaged");
 }
 
 std::string PictureRequest::WhyUnreadable(const CString& path, const std::string& knownCause) {
@@ -62,8 +70,9 @@ std::string PictureRequest::WhyUndecodable(const ImageInfo& image) {
         return noPicture;
     if (!MemoryManager::ManagedAllocate(size_t(4) * image.width * image.height))
         return FormatA("there is no memory for its %d x %d pixels", image.width, image.height);
-    return Codec::Find(image.format) ? damagedOrRare
-                                     : "it is damaged, or the program that reads it is not installed";
+    return Codec::Find(image.format)
+               ? damagedOrRare
+               : WhyUndrawn("it is damaged, or the program that reads it is not installed");
 }
 
 thread_local SaveRequest* SaveRequest::outermost = nullptr;

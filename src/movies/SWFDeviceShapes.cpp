@@ -29,8 +29,8 @@ namespace {
 
 constexpr size_t mostStops = 8;
 
-swf::Colour ToColour(const CRenderContext& context, const CDevice& device, const CColour& colour, int alpha,
-                     int shade) {
+TovixSWF::Colour ToColour(const CRenderContext& context, const CDevice& device, const CColour& colour,
+                          int alpha, int shade) {
     const DWORD rgb = CreateProcessedRGBColour(device.GetColourAttributes(), colour, device.GetReColour(),
                                                device.GetDrawMode(), shade, context.GetColourTransform())
                           ->GetRGB();
@@ -292,14 +292,14 @@ void CSWFDevice::WriteCurve(const T2DCurve& twips) {
 // ---- Paint
 
 void CSWFDevice::WriteGradient(const CFill& placed, const CRect& bounds, const auto& colourOfStop) {
-    constexpr double ratioPerStep = 0.0255, across = 2 * swf::Fill::GradientReach;
+    constexpr double ratioPerStep = 0.0255, across = 2 * TovixSWF::Fill::GradientReach;
     CSWFExporter&    writer = *own.writer;
     writer.SHAPE_BeginLinearGradient(true);
     int before = -1;
     for (const CColourIntPair& stop : static_cast<const CFillLinear&>(placed).GetColourIntPairs()) {
         if (std::exchange(before, stop.GetValue()) == stop.GetValue())
             continue; // of two in one place the first counts
-        const swf::Colour colour = colourOfStop(stop);
+        const TovixSWF::Colour colour = colourOfStop(stop);
         writer.SHAPE_AddLinearGradientColor(colour.r, colour.g, colour.b, colour.a,
                                             ToInt(stop.GetValue() * ratioPerStep));
     }
@@ -325,7 +325,7 @@ void CSWFDevice::WriteFill(const CRect& bounds) {
     case FillForm::None:
         return;
     case FillForm::Solid: {
-        const swf::Colour colour =
+        const TovixSWF::Colour colour =
             ToColour(*context, *this, *fill.GetLastColour(), fill.GetAlpha(), GetShade());
         return own.writer->SHAPE_SetSolidColor(colour.r, colour.g, colour.b, colour.a != 255, colour.a);
     }
@@ -374,7 +374,7 @@ void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
     WriteFill(bounds);
     if (!pen.GetFill()->IsSolid() || pen.GetLineStyle()->IsNone())
         return;
-    const swf::Colour colour =
+    const TovixSWF::Colour colour =
         ToColour(*context, *this, *pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha(), GetShade());
     const double width = GetCurrentTransform().ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
     own.writer->SHAPE_AddLineStyle(colour.r, colour.g, colour.b, pen.GetFill()->HasAlphaChannel(), colour.a,
@@ -428,9 +428,9 @@ int CSWFDevice::AddImage(const CBitmap& bitmap) {
         converted.SetTransparent(bitmap.IsTransparent());
         return AddImage(converted);
     }
-    const swf::Pixels seen  = swf::ReadPixels(TovixIMG::PictureOf(bitmap));
-    const DWORD       sum   = TCCRC32::DataCRC32(seen.bgra.data(), seen.bgra.size(), DWORD(seen.size.cx));
-    const int         image = own.writer->AddImage(bitmap, sum, own.imageSetting);
+    const TovixSWF::Pixels seen = TovixSWF::ReadPixels(TovixIMG::PictureOf(bitmap));
+    const DWORD            sum  = TCCRC32::DataCRC32(seen.bgra.data(), seen.bgra.size(), DWORD(seen.size.cx));
+    const int              image = own.writer->AddImage(bitmap, sum, own.imageSetting);
     if (image < 0)
         OutputWarning(LoadLocalisedString(MissingPicture));
     return image;
@@ -445,7 +445,7 @@ void CSWFDevice::SetFillMatrix(const T2DLtGeneral& matrix) {
 // Bitmaps of the page show enlarged pictures as squares, unless the host has them smoothed. Smaller pixels
 // are left to the player, which drops some of them where it reduces what it may not smooth.
 bool CSWFDevice::ShowsSquares(const T2DLtGeneral& toTwips) const {
-    constexpr double coarse = 2 * swf::TwipsPerPixel;
+    constexpr double coarse = 2 * TovixSWF::TwipsPerPixel;
     return context->GetBitmapSmoothing() == RC_BitmapSmoothing::None &&
            std::min(std::hypot(toTwips.m11, toTwips.m21), std::hypot(toTwips.m12, toTwips.m22)) >= coarse;
 }

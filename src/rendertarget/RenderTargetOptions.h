@@ -39,14 +39,14 @@ struct RenderTargetClipAreaOptions {
 // greys: an opaque picture of colours, or with a palette, hides everything. The shade of a picture fill, 1 to
 // 255, is a further opacity (with 0, as it starts, there is no effect). World transforms leave it as it is.
 struct RenderTargetBlendTextureOptions {
-    Kernel::CPtr<const CFill> fill;
+    Kernel::CPtr<const CFill> fill{};
     int                       matteToWhite = 0; // 1: what shows through the texture is white
 };
 
 struct RenderTargetTransparencyGroupOptions {
     // Eight bits a pixel, from the left top of the rectangle that the group is pushed with. Beyond it nothing
     // shows.
-    Kernel::CPtr<Kernel::CBaseBitmap> mask;
+    Kernel::CPtr<Kernel::CBaseBitmap> mask{};
 
     Fill::BlendMode blendMode   = Fill::Normal;
     BYTE            opacity     = 255;

@@ -185,7 +185,6 @@ TEST_F(Eps, TheLogTellsWhyThereIsNoDrawing) {
     Put("bare.eps", Program("showpage"));
     Put("endless.eps", Program("{} loop"));
     Run("convert -size 3x2 xc:red picture.png");
-    const int     limit = TovixPostScript::SetTimeLimit(1);
     std::string   log;
     const Setting logging(Host().log, [&](std::string_view text) { log.append(text) += "|"; });
     const auto    expect = [&](const std::string& name, const std::string& cause, const std::string& before) {
@@ -206,13 +205,14 @@ TEST_F(Eps, TheLogTellsWhyThereIsNoDrawing) {
               ToUtf8(Name("bare.eps")) + " is not imported: its PostScript gives no picture|");
     const std::string notDrawn  = "A PostScript file is not drawn: gs ",
                       noPicture = "its PostScript gives no picture";
+    const int limit             = TovixPostScript::SetTimeLimit(1);
     expect("endless.eps", noPicture, notDrawn + "took longer than 1 seconds|");
+    TovixPostScript::SetTimeLimit(limit);
 
     const std::string path = getenv("PATH");
     setenv("PATH", "/nowhere", 1);
     expect("plain.eps", noPicture, notDrawn + "is not installed|");
     setenv("PATH", path.c_str(), 1);
-    TovixPostScript::SetTimeLimit(limit);
 
     EXPECT_FALSE(ImportEPS(Get("page.pdf"), nullptr, nullptr));
     EXPECT_EQ(log, "A picture is not imported: it is no PostScript|");

@@ -87,8 +87,14 @@ TEST_F(RareFormats, ConvertersDrawThem) {
 
     const std::string searchPath = std::getenv("PATH");
     setenv("PATH", shop.Run("printf %s $PWD").c_str(), true);
-    for (const char* name : {"a.hgl", "a.pct", "a.wpg"})
+    std::string log;
+    Host().log = [&](std::string_view text) { log += text; };
+    for (const char* name : {"a.pct", "a.wpg", "a.hgl"})
         EXPECT_FALSE(Manager().Load(shop.Name(name))) << name;
+    Host().log = nullptr;
+    EXPECT_THAT(log, testing::EndsWith("a.hgl is not imported: hp2xx is not installed"));
+    shop.Run("/bin/ln -s /usr/bin/hp2xx hp2xx");
+    EXPECT_TRUE(Manager().Load(shop.Name("a.hgl")));
     setenv("PATH", searchPath.c_str(), true);
     EXPECT_TRUE(Manager().Load(shop.Name("a.wpg")));
 }
