@@ -175,7 +175,7 @@ void DocResource::TakeFile(const TCFileName& file, bool embed) {
     StartAnew(embed);
     const bool isSame = CString(name) == CString(fileName);
     namedByDocument   = namedByDocument && isSame;
-    areaIsOfFile      = areaIsOfFile || !isSame; // what was cut out of another picture
+    areaIsOfFile      = clipArea && (areaIsOfFile || !isSame); // what was cut out of another picture
     fileName = originalPath = name;
     lastModified            = name.GetModifiedTimeStamp().value_or(std::time(nullptr));
 }

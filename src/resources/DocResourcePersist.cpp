@@ -212,7 +212,7 @@ bool DocResource::GetProperties(IClassProperty* node) const {
     CP_SaveTypeDefault(node, "LockCount", int(lockCount));
     if (clipArea)
         clipArea->GetProperties(node->AddProperty("ClipArea"));
-    CP_SaveTypeDefault(node, "ClipAreaOfFile", clipArea && areaIsOfFile);
+    CP_SaveTypeDefault(node, "ClipAreaOfFile", areaIsOfFile);
 
     // A link whose file cannot go along stays a link.
     const bool hasData =
