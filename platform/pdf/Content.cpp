@@ -196,23 +196,40 @@ void Content::Clip(bool evenOdd) {
     Paint(false, false);
 }
 
-void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last) {
-    Shade(2, {from.x, from.y, to.x, to.y}, first, last);
+void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Stops& stops) {
+    Shade(2, {from.x, from.y, to.x, to.y}, stops);
 }
 
-void Content::ShadeRound(double inner, double outer, const Colour& first, const Colour& last) {
-    Shade(3, {0, 0, inner, 0, 0, outer}, first, last);
+void Content::ShadeRound(double inner, double outer, const Stops& stops) {
+    Shade(3, {0, 0, inner, 0, 0, outer}, stops);
 }
 
-void Content::Shade(int type, const std::vector<double>& places, const Colour& first, const Colour& last) {
-    if (first.space != last.space || first.spot != last.spot)
+void Content::Shade(int type, const std::vector<double>& places, const Stops& stops) {
+    const Colour& first = stops.front().second;
+    if (stops.size() < 2 || std::ranges::any_of(stops, [&](const auto& stop) {
+            return stop.second.space != first.space || stop.second.spot != first.spot;
+        }))
         document.Fail(ValueError, "A shading needs two colours of one space");
+
+    std::vector<Syntax> ramps;
+    std::vector<double> bounds, ways;
+    for (size_t i = 1; i < stops.size(); ++i) {
+        ramps.push_back(document.parts->MakeRamp(stops[i - 1].second.Levels(), stops[i].second.Levels()));
+        ways.insert(ways.end(), {0, 1});
+        if (i + 1 < stops.size())
+            bounds.push_back(stops[i].first);
+    }
+    Syntax colours(document);
+    if (ramps.size() == 1)
+        colours = ramps[0];
+    else
+        colours << "<</FunctionType 3/Domain[0 1]/Functions" << ramps << "/Bounds" << bounds << "/Encode"
+                << ways << ">>";
     Note(first);
     Syntax shading(document);
     shading << "<</ShadingType" << type << "/ColorSpace";
     first.spot ? shading << first.spot : shading << GetSpaceName(first.space);
-    shading << "/Coords" << places << "/Extend[true true]/Function"
-            << document.parts->MakeRamp(first.Levels(), last.Levels()) << ">>";
+    shading << "/Coords" << places << "/Extend[true true]/Function" << colours << ">>";
     EndText();
     ApplyEffects();
     isBlank = false;

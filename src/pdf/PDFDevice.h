@@ -146,6 +146,7 @@ public:
     std::unique_ptr<CColour> ProcessDeviceColour(const CColour*, bool cmyk) const override;
 
     void SetCurrentColour(const char* which, const CColour*, bool text); // "fill" or "stroke"
+    void SetCurrentColour(const char* which, const CFill&, bool text);
 
     using CCompositeDevice::PolyPolygon;
     bool PolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
@@ -328,6 +329,8 @@ private:
     bool       FitsBands(const CFill&) const;
     bool       KeepsSpots(const CFill&) const;
     Separated  Separate(const CFillGradient&);
+
+    Kernel::CPtr<const CFillGradient> MakeFillForInks(const CFillGradient&) const;
 
     void LeaveOutOverprint(bool text);
     bool ApplyPathState(bool closed, bool text = false);

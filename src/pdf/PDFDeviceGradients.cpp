@@ -6,8 +6,10 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/fills/NeutralFill.h"
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
+#include "src/fills/gradients/InkStops.h"
 #include "src/pdf/PDFDevice.h"
 #include "src/rendertree/output/OutputColours.h"
 
@@ -118,6 +120,23 @@ ColourList CPDFDevice::GetSpots(const CFill& fill) const {
     return spots;
 }
 
+// With the greys that its blend mode needs, and all stops
+Kernel::CPtr<const CFillGradient> CPDFDevice::MakeFillForInks(const CFillGradient& fill) const {
+    const bool inks =
+        IsShownInInks(fill.GetColourIntPairs().front().GetColourOrBlack()) || IsPlate(GetDrawMode());
+    const auto neutral =
+        inks ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::TurnsBlack) : nullptr;
+    const auto copy =
+        boost::static_pointer_cast<CFillGradient>(neutral ? neutral : fill.CloneWithAdjustments());
+    if (!inks)
+        return copy;
+    ColourIntPairs stops = copy->GetColourIntPairs();
+    stops.SetColourTransform(GetColourTransform(true));
+    stops.SetReColour(GetReColour() ? GetReColour() : fill.GetReColour());
+    copy->SetColourIntPairs(MakeInkStops(stops, LastStop::InItsPlace).Clone());
+    return copy;
+}
+
 // In the passes of a picture. The first colour chooses the model that the page shows.
 auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
     Separated  separated;
@@ -195,26 +214,36 @@ void CPDFDevice::ExtendedFill(const CRect& box) {
     }
 }
 
-void CPDFDevice::Shade(const CFillGradient& fill) {
-    const Separated inks         = Separate(fill);
-    const auto [from, to]        = GetDocument().MixInks(inks.spots, inks.stops[0], inks.stops[1]);
-    const ColourIntPairs& stops  = fill.GetColourIntPairs();
+void CPDFDevice::Shade(const CFillGradient& given) {
+    const auto            fill   = MakeFillForInks(given);
+    const ColourIntPairs& stops  = fill->GetColourIntPairs();
     const T2DLtGeneral    toPage = GetCurrentTransform() + GetLtToPdf();
-    const double          near   = double(stops[0].GetValue()) / GradientEnd,
-                 far             = double(stops[1].GetValue()) / GradientEnd;
-    if (const auto* const round = dynamic_cast<const CFillEllipse*>(&fill)) {
+    const double          near   = double(stops.front().GetValue()) / GradientEnd,
+                 far             = double(stops.back().GetValue()) / GradientEnd;
+
+    const Separated          inks = Separate(*fill);
+    TovixPDF::Content::Stops colours;
+    if (stops.size() == 2) {
+        const auto [from, to] = GetDocument().MixInks(inks.spots, inks.stops[0], inks.stops[1]);
+        colours               = {{0, from}, {1, to}};
+    } else { // between colours of light, which no spot colour is
+        for (size_t i = 0; i < stops.size(); ++i)
+            colours.push_back(
+                {(double(stops[i].GetValue()) / GradientEnd - near) / (far - near), inks.stops[i].shown});
+    }
+    if (const auto* const round = dynamic_cast<const CFillEllipse*>(fill.get())) {
         constexpr double thinnest = 1e-4; // a ring without width paints nothing
         GetContent().Concat(FromCircle(*round) + toPage);
-        return GetContent().ShadeRound(near, std::max(far, near + thinnest), from, to);
+        return GetContent().ShadeRound(near, std::max(far, near + thinnest), colours);
     }
-    const auto&       linear = static_cast<const CFillLinear&>(fill);
+    const auto&       linear = static_cast<const CFillLinear&>(*fill);
     const T2DDblPoint start = toPage.ApplyTo(linear.GetStart()), end = toPage.ApplyTo(linear.GetEnd());
     constexpr double  shortest = 0.01; // points; an axis without length paints nothing
     const double      length   = start.Distance(end);
     if (length < shortest)
-        return GetContent().Shade(start, {start.x + shortest, start.y}, from, to);
+        return GetContent().Shade(start, {start.x + shortest, start.y}, colours);
     GetContent().Shade(PointBetween(start, end, near),
-                       PointBetween(start, end, std::max(far, near + shortest / length)), from, to);
+                       PointBetween(start, end, std::max(far, near + shortest / length)), colours);
 }
 
 void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
@@ -250,8 +279,10 @@ void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
 }
 
 // The bands come from a gradient whose ink tells the place along it.
-void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
-    const auto places = boost::static_pointer_cast<CFillGradient>(fill.Clone());
+void CPDFDevice::FillWithBands(const CFillGradient& given, const CRect& box) {
+    const auto           held   = MakeFillForInks(given);
+    const CFillGradient& fill   = *held;
+    const auto           places = boost::static_pointer_cast<CFillGradient>(fill.Clone());
     places->SetShade(0);
     places->Clear();
     places->Add(CCMYKColour(MakeKymc(0, 0, 0, 0)), 0);

@@ -13,6 +13,7 @@
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
+#include "src/fills/pictures/PictureInks.h"
 #include "src/print/DrawModeSep.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/output/OutputColours.h"
@@ -152,6 +153,17 @@ Kernel::CPtr<CBitmap> DrawSmaller(const CBitmap& bitmap, CSize size) {
     return target.Detach(nullptr);
 }
 
+// A grey picture in those inks that its blend mode needs: see InkGrey
+Kernel::CPtr<CBitmap> MakeNeutralCopy(const CBitmap& grey, Fill::BlendMode mode) {
+    const auto     copy = MakeBlackInkCopy(grey);
+    const GreyInks inks = GetInksOfGreyPicture(mode, BurntPaper::TurnsBlack);
+    if (copy)
+        TovixPixels::ChangeStored(*copy, nullptr, [&](uint64_t pixel) {
+            return pixel >> 32 << 32 | inks[255 - BYTE(pixel >> 24)];
+        });
+    return copy;
+}
+
 } // namespace
 
 // A picture on its way
@@ -250,7 +262,12 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
         const auto greys = MakeGreysOfPlate(*given);
         return greys && DrawBitmap(greys.get(), rect, transform, paint, nullptr);
     }
-    paint                                  = paint ? paint : CGDIBrush::GetNull();
+    paint = paint ? paint : CGDIBrush::GetNull();
+    if (IsCMYK() && !IsPlate(GetDrawMode()) && paint->IsNone() && IsGreyPicture(given->GetView()) &&
+        GetGreyRule(paint->GetBlendMode(), 255, BurntPaper::TurnsBlack) != GreyRule::BlackInk) {
+        const auto inks = MakeNeutralCopy(*given, paint->GetBlendMode());
+        return inks && DrawBitmap(inks.get(), rect, transform, paint, nullptr);
+    }
     const PDFImageSettings* const settings = GetPDFImageSettings(given);
     const auto     resized = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
     const CBitmap& bitmap  = resized ? *resized : *given;

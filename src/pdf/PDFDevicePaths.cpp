@@ -12,6 +12,7 @@
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
+#include "src/fills/NeutralFill.h"
 #include "src/fills/gradients/FillGradient.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
@@ -290,6 +291,15 @@ void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool
     which&& std::string_view(which) == "stroke" ? content.SetStroke(paint) : content.SetFill(paint);
 }
 
+void CPDFDevice::SetCurrentColour(const char* which, const CFill& fill, bool text) {
+    const CColour* const colour  = fill.GetLastColour();
+    const bool           blends  = colour && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
+    const auto           neutral = blends && (IsShownInInks(*colour) || IsPlate(GetDrawMode()))
+                                       ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::TurnsBlack)
+                                       : nullptr;
+    SetCurrentColour(which, neutral ? neutral->GetLastColour() : colour, text);
+}
+
 // A plate is a page in greys, also where the others would be in inks.
 COLORREF CPDFDevice::GetGreyOnPlate(const CColour& colour) const {
     if (colour.IsDeviceCol()) // a band of a gradient, whose ink is a grey or on all four channels
@@ -394,13 +404,13 @@ bool CPDFDevice::ApplyPathState(bool closed, bool text) {
     if (GetCurrentTransform().GetDeterminant() == 0) // readers show a hairline of it, and so of its pen
         return false;
     if (!pen->IsNone()) {
-        SetCurrentColour("stroke", pen->GetFill()->GetLastColour(), text);
+        SetCurrentColour("stroke", *pen->GetFill(), text);
         ApplyLineStyle(!text && IsStretched() ? 1 : GetMeanScale(GetCurrentTransform()));
         ApplyPaint(*pen, true);
     }
     if (WantFill(closed)) {
         if (text || !IsSupportedExtendedFill(brush))
-            SetCurrentColour("fill", brush->GetFill()->GetLastColour(), text);
+            SetCurrentColour("fill", *brush->GetFill(), text);
         ApplyPaint(*brush, false);
     }
     return !pen->IsNone() || WantFill(closed);

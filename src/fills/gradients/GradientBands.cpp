@@ -5,6 +5,7 @@
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/gradients/GradientTables.h"
+#include "src/fills/gradients/InkStops.h"
 
 #include <algorithm>
 #include <cmath>
@@ -43,7 +44,9 @@ void CClipHelper::Run(const ColourIntPairs& processed, const CFill::BandRequest&
                       T2DOutline* polygons, BandColours& bandColours) {
     if (processed.empty())
         return;
-    stops   = &processed;
+    const ColourIntPairs inkStops =
+        request.cmyk ? MakeInkStops(processed, LastStop::AtTheEnd) : ColourIntPairs();
+    stops   = request.cmyk ? &inkStops : &processed;
     cmyk    = request.cmyk;
     steps   = std::clamp(request.steps, 2, mostSteps) & ~1;
     outline = polygons;
