@@ -29,10 +29,11 @@ std::vector<std::u16string_view> GetTexts(const TextRun& run) {
     return texts;
 }
 
-// Readers look for words along level and upright lines, and find the letters of any other one by one.
+// Readers look for words along lines that are about level or upright, and find the letters of any other one
+// by one.
 bool IsSlanted(const T2DLtGeneral& matrix) {
     const double across = std::abs(matrix.m11), up = std::abs(matrix.m21);
-    return std::min(across, up) > 1e-4 * std::max(across, up);
+    return std::min(across, up) > 0.03 * std::max(across, up);
 }
 
 } // namespace

@@ -13,6 +13,8 @@ using LtBitmap = FilterManager::LtBitmap;
 
 namespace {
 
+constexpr const char* noFilter = "no filter has the format that was asked for";
+
 std::atomic<bool>                quietMode = false;
 thread_local std::optional<bool> quietLoad;
 
@@ -92,7 +94,7 @@ std::unique_ptr<TMetaFile> LoadDrawing(Filter* filter, const Source& source, con
     const PictureRequest request;
     auto                 drawing = filter ? filter->LoadTMF(source, wanted) : nullptr;
     if (!filter)
-        request.Refuse(name, "no filter has the format that was asked for");
+        request.Refuse(name, noFilter);
     else if (!drawing)
         request.Refuse(source);
     return drawing;
@@ -164,11 +166,15 @@ void FilterManager::GetPreview(const CString& path, Previews& previews, CSize bo
 }
 
 Bitmap FilterManager::Load(Filter* filter, Bytes file, tagImportInfo* wanted, DefaultImportInfo* settings) {
+    if (!filter)
+        return PictureRequest().Refuse({}, noFilter);
     return file.empty() ? nullptr : Announce(*this, LoadBy(filter, file, wanted, settings));
 }
 
 Bitmap FilterManager::Load(Filter* filter, const CString& path, tagImportInfo* wanted,
                            DefaultImportInfo* settings) {
+    if (!filter)
+        return PictureRequest().Refuse(path, noFilter);
     return Announce(*this, LoadBy(filter, path, wanted, settings));
 }
 

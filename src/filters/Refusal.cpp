@@ -87,13 +87,18 @@ SaveRequest::~SaveRequest() {
         outermost = nullptr;
 }
 
+std::string SaveRequest::GetSubject() {
+    return outermost && !outermost->name.empty() ? ToUtf8(outermost->name) : "A picture";
+}
+
 bool SaveRequest::Refuse(const std::string& cause) {
-    if (outermost && std::exchange(outermost->told, true))
-        return false;
-    TCTraceError(FormatA("%s is not saved: %s",
-                         outermost && !outermost->name.empty() ? ToUtf8(outermost->name) : "A picture",
-                         cause));
+    if (!outermost || !std::exchange(outermost->told, true))
+        TCTraceError(FormatA("%s is not saved: %s", GetSubject(), cause));
     return false;
+}
+
+void SaveRequest::TellLoss(const std::string& loss) {
+    TCTraceError(FormatA("%s is not saved whole: %s", GetSubject(), loss));
 }
 
 } // namespace TovixGDI

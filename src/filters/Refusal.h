@@ -42,10 +42,13 @@ public:
     ~SaveRequest();
 
     static bool Refuse(const std::string& cause); // false
+    static void TellLoss(const std::string& loss);
 
     static constexpr const char* noPixels = "it has no pixels";
 
 private:
+    static std::string GetSubject();
+
     CString name;
     bool    told = false;
 

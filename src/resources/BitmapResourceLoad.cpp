@@ -100,11 +100,9 @@ void BitmapResource::CacheVitalInfo(const tagImportInfo* info, const CBitmap* pi
         originalRes  = CSize(picture->GetSafeXResolution(), picture->GetSafeYResolution());
     }
     // Drawings of other programs were coarser when older documents were made.
-    if (GetClipArea() && stored.cx && stored != originalSize) {
-        T2DPolyDblCurve area = *GetClipArea();
-        area.Transform(T2DLtScale(double(originalSize.cx) / stored.cx, double(originalSize.cy) / stored.cy));
-        SetClipArea(&area);
-    }
+    if (stored.cx && stored != originalSize)
+        TransformClipArea(
+            T2DLtScale(double(originalSize.cx) / stored.cx, double(originalSize.cy) / stored.cy));
 
     using namespace Kernel::ColourOrder;
     colourOrder = picture->GetColourOrder();
@@ -156,13 +154,11 @@ bool BitmapResource::LoadResource(tagImportInfo* wishes) {
         return true;
 
     const Source file    = CString(fileName);
-    const bool   isKnown = originalSize.cx != 0;
     const Bitmap picture = Decode(file, info);
     if (!picture)
         return FinishLoad(false);
     Install(picture, info);
-    if (!isKnown || !importFilter || !importFilter->IsVector()) // which tells none, so the document's stays
-        SetClipArea(info.GetClipArea());
+    TakeFileArea(info.GetClipArea());
     if (embedded && !KeepFile(file, info)) {
         ReleasePixels(-1);
         return false;

@@ -1,6 +1,7 @@
 // Bitmap fills and bitmap transparencies on a render target
 
 #include "src/bitmaps/Copies.h"
+#include "src/fills/SpanMaps.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/ReducedTile.h"
@@ -26,6 +27,8 @@ T2DLtGeneral GetPlacement(const CFillBitmap& fill, double width, double height) 
 std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpanRequest& request) {
     const auto* const transparency = dynamic_cast<const CTransparencyBitmap*>(&fill);
     const auto        bitmap = transparency ? transparency->GetGreyScaleCache() : fill.GetBitmapForFill();
+    if (!bitmap && transparency)
+        return MakeBlankSource();
     if (!bitmap || (fill.IsFramedBitmap() && !transparency))
         return nullptr;
 
