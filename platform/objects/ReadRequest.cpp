@@ -5,13 +5,17 @@
 
 std::nullptr_t ReadRequest::Refuse(const CString& name, const std::string& cause) const {
     if (!outer)
-        TCTraceError(FormatA("%s is not imported: %s", NameOf(name), cancelled ? "it was cancelled" : cause));
+        TCTraceError(FormatA("%s is not imported: %s", NameOf(name), knownCause ? knownCause : cause));
     return nullptr;
 }
 
 std::nullptr_t ReadRequest::RefuseFile(const CString& path, const std::string& cause) const {
     const std::string unreadable = WhyUnreadable(path);
     return Refuse(path, unreadable.empty() ? cause : unreadable);
+}
+
+void ReadRequest::TellLoss(const CString& name, const std::string& loss) {
+    TCTraceError(FormatA("%s is not imported whole: %s", NameOf(name), loss));
 }
 
 std::string ReadRequest::NameOf(const CString& name) {
