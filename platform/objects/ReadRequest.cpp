@@ -18,10 +18,14 @@ void ReadRequest::TellLoss(const CString& name, const std::string& loss) {
     TCTraceError(FormatA("%s is not imported whole: %s", NameOf(name), loss));
 }
 
-std::string ReadRequest::NameOf(const CString& name) {
+CString ReadRequest::FindName(const CString& name) {
     const ReadRequest* request = name.empty() ? innermost : nullptr;
     while (request && request->subject.empty())
         request = request->outer;
-    const CString& found = request ? request->subject : name;
+    return request ? request->subject : name;
+}
+
+std::string ReadRequest::NameOf(const CString& name) {
+    const CString found = FindName(name);
     return found.empty() ? "A picture" : ToUtf8(found);
 }

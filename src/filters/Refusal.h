@@ -25,6 +25,8 @@ public:
     static constexpr const char* noPicture = "its PostScript gives no picture";
     static std::string           WhyUndecodable(const ImageInfo&); // though its head is sound
 
+    using ReadRequest::FindName;
+
 private:
     static std::string WhyUnreadable(const CString& path, const std::string& knownCause = {});
     static std::string WhyUnreadable(Filter::Bytes, const std::string& knownCause = {});
