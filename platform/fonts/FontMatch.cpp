@@ -4,6 +4,7 @@
 
 #include "platform/base/Text.h"
 #include "platform/fonts/EmbeddedFont.h"
+#include "platform/fonts/SymbolFont.h"
 
 #include <fontconfig/fontconfig.h>
 
@@ -25,7 +26,7 @@ struct Request {
     CString          family;
     int              weight;
     bool             italic, symbols, embedded;
-    std::string_view kind; // what stands in for a family that is not installed
+    std::string_view kind, language; // of what stands in for a family that is not installed
 
     auto operator<=>(const Request&) const = default;
 };
@@ -36,6 +37,30 @@ const char* KindOf(BYTE pitchAndFamily) {
     const size_t          family     = pitchAndFamily >> 4;
     const bool            fixedPitch = (pitchAndFamily & 3) == 1;
     return fixedPitch ? "monospace" : byFamily[family < std::size(byFamily) ? family : 0];
+}
+
+// For text that few faces have; empty: any will do
+const char* LanguageOf(BYTE charSet) {
+    constexpr std::pair<BYTE, const char*> languages[] = {
+        {128, "ja"}, {129, "ko"}, {134, "zh-cn"}, {136, "zh-tw"}};
+    const auto found = std::ranges::find(languages, charSet, &std::pair<BYTE, const char*>::first);
+    return found == std::end(languages) ? "" : found->second;
+}
+
+// None: it is not known for signs.
+Symbols FindKnownSymbols(const CString& family) {
+    constexpr std::pair<std::u16string_view, Symbols> known[] = {
+        {u"Symbol", Symbols::Greek},      {u"Wingdings", Symbols::Dingbats},
+        {u"Webdings", Symbols::Web},      {u"Wingdings 2", Symbols::MoreDingbats},
+        {u"MT Extra", Symbols::Formulas}, {u"Wingdings 3", Symbols::Arrows}};
+    for (const auto& [name, symbols] : known)
+        if (!CompareNoCase(family, name))
+            return symbols;
+    return Symbols::None;
+}
+
+CString FamilyOf(const LOGFONTW& font) {
+    return {font.lfFaceName, std::ranges::find(font.lfFaceName, u'\0')};
 }
 
 const FcChar8* Chars(const char* text) { return reinterpret_cast<const FcChar8*>(text); }
@@ -147,15 +172,12 @@ private:
         return found.empty() ? ListEmbedded(FromUtf8(name)) : found;
     }
 
-    Symbols FindSymbols(const CString& family) {
-        constexpr std::pair<std::u16string_view, Symbols> known[] = {
-            {u"Symbol", Symbols::Greek},      {u"Wingdings", Symbols::Dingbats},
-            {u"Webdings", Symbols::Web},      {u"Wingdings 2", Symbols::MoreDingbats},
-            {u"MT Extra", Symbols::Formulas}, {u"Wingdings 3", Symbols::Arrows}};
-        for (const auto& [name, symbols] : known)
-            if (!CompareNoCase(family, name))
-                return symbols;
-        return family.empty() || !ListInstalled(ToUtf8(family)).empty() ? Symbols::Plain : Symbols::Unknown;
+    Symbols FindSymbols(const Request& request) {
+        if (const Symbols known = FindKnownSymbols(request.family);
+            known != Symbols::None || !request.symbols)
+            return known;
+        return request.family.empty() || !ListInstalled(ToUtf8(request.family)).empty() ? Symbols::Plain
+                                                                                        : Symbols::Unknown;
     }
 
     FontFace::Ptr Search(const Request& request) {
@@ -166,10 +188,12 @@ private:
             });
 
         const Pattern pattern = PatternFor(Chars(ToUtf8(request.family).c_str()));
-        const Symbols symbols = request.symbols ? FindSymbols(request.family) : Symbols::None;
+        const Symbols symbols = FindSymbols(request);
         if (symbols >= Symbols::Dingbats) // when it is missing, a face that has such signs
             FcPatternAddString(pattern.get(), FC_FAMILY, Chars("DejaVu Sans"));
         FcPatternAddWeak(pattern.get(), FC_FAMILY, {FcTypeString, {.s = Chars(request.kind.data())}}, FcTrue);
+        if (!request.language.empty())
+            FcPatternAddString(pattern.get(), FC_LANG, Chars(request.language.data()));
         FcPatternAddInteger(pattern.get(), FC_WEIGHT, FcWeightFromOpenType(request.weight));
         FcPatternAddInteger(pattern.get(), FC_SLANT, request.italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
         FcConfigSubstitute(config.get(), pattern.get(), FcMatchPattern);
@@ -237,11 +261,14 @@ private:
 } // namespace
 
 FontFace::Ptr FontFace::Match(const LOGFONTW& font) {
-    return Catalogue::Instance().Match({CString(font.lfFaceName, std::ranges::find(font.lfFaceName, u'\0')),
-                                        font.lfWeight > 0 ? std::min(font.lfWeight, 1000) : FW_NORMAL,
-                                        font.lfItalic != 0, font.lfCharSet == symbolCharSet,
-                                        (font.lfClipPrecision & CLIP_EMBEDDED) != 0,
-                                        KindOf(font.lfPitchAndFamily)});
+    return Catalogue::Instance().Match(
+        {FamilyOf(font), font.lfWeight > 0 ? std::min(font.lfWeight, 1000) : FW_NORMAL, font.lfItalic != 0,
+         font.lfCharSet == symbolCharSet, (font.lfClipPrecision & CLIP_EMBEDDED) != 0,
+         KindOf(font.lfPitchAndFamily), LanguageOf(font.lfCharSet)});
+}
+
+bool IsSymbolFont(const LOGFONTW& font) {
+    return font.lfCharSet == symbolCharSet || FindKnownSymbols(FamilyOf(font)) != Symbols::None;
 }
 
 std::vector<FontFace::Ptr> FontFace::Family(std::u16string_view name) {

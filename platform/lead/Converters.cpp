@@ -7,6 +7,7 @@
 #include "platform/codecs/Streams.h"
 #include "platform/common/ChildFolder.h"
 #include "platform/lead/PictPhotos.h"
+#include "platform/lead/PictRecords.h"
 #include "platform/objects/ReadRequest.h"
 #include "platform/pixels/ColourRows.h"
 #include "platform/pixels/PixelRows.h"
@@ -216,14 +217,29 @@ bool IsBlack(const Picture& picture) {
            ScanStored(colours, [&](auto words) { return std::ranges::all_of(words, isBlack); });
 }
 
-// The first takes only files that consist of pixels, and some others as a black box. The office suite draws
-// all but photographs.
+// The first program shows only pixels, what else there is as black. The office suite draws all but
+// photographs.
 Drawing DrawPict(ChildFolder& folder) {
-    const Drawing exact = Draw(folder, {{"convert", "pict:in", "png:in.png"}});
-    if (exact && !IsBlack(*exact))
+    const Drawing exact     = Draw(folder, {{"convert", "pict:in", "png:in.png"}});
+    const RawData stored    = folder.Get("in");
+    const Bytes   file      = stored ? stored->GetBytes() : Bytes();
+    const CSize   frame     = GetPictSize(file);
+    bool          hasPhotos = false, hasPixels = false, hasDrawings = false, pixelsFill = false;
+    const bool    isSound = ForEachPictRecord(file, [&](int opcode, Bytes data) {
+        hasPhotos   = hasPhotos || opcode == Photo;
+        hasDrawings = hasDrawings || IsPictDrawing(opcode);
+        if (IsPictPixels(opcode)) {
+            const CSize size = GetSizeOfPixels(opcode, data);
+            hasPixels        = true;
+            pixelsFill       = pixelsFill || (size.cx >= frame.cx && size.cy >= frame.cy);
+        }
+        return true;
+    });
+    if (!isSound && !hasPhotos && !hasPixels && !hasDrawings)
         return exact;
-    const RawData file = folder.Get("in");
-    if (const PictPhotos photos(file ? file->GetBytes() : Bytes()); photos.any)
+    if (exact && (hasPhotos || (!hasDrawings && (pixelsFill || !isSound))) && !IsBlack(*exact))
+        return exact;
+    if (const PictPhotos photos(file); photos.any)
         return photos.picture ? photos.picture : exact;
     const Drawing drawn = DrawWithOffice(folder, "PCT - Mac Pict");
     return drawn ? drawn : exact;

@@ -11,8 +11,8 @@ static thread_local ReadRequest::Helpers helpers;
 ReadRequest::ReadRequest(const CString& given) : subject(given), outer(std::exchange(innermost, this)) {
     static std::atomic<unsigned> count;
     if (!outer) {
-        cancelled = false;
-        helpers   = {++count, 0, {}};
+        knownCause = nullptr;
+        helpers    = {++count, 0, {}};
     }
 }
 
@@ -20,13 +20,17 @@ ReadRequest::Helpers* ReadRequest::GetHelpers() { return innermost ? &helpers : 
 
 std::nullptr_t ReadRequest::Refuse(const CString& name, const std::string& cause) const {
     if (!outer)
-        TCTraceError(FormatA("%s is not imported: %s", NameOf(name), cancelled ? "it was cancelled" : cause));
+        TCTraceError(FormatA("%s is not imported: %s", NameOf(name), knownCause ? knownCause : cause));
     return nullptr;
 }
 
 std::nullptr_t ReadRequest::RefuseFile(const CString& path, const std::string& cause) const {
     const std::string unreadable = WhyUnreadable(path);
     return Refuse(path, unreadable.empty() ? cause : unreadable);
+}
+
+void ReadRequest::TellLoss(const CString& name, const std::string& loss) {
+    TCTraceError(FormatA("%s is not imported whole: %s", NameOf(name), loss));
 }
 
 CString ReadRequest::FindName(const CString& name) {

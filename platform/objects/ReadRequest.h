@@ -20,7 +20,13 @@ public:
     // Of a file whose content nobody knew: why that could not be read, or else the cause
     std::nullptr_t RefuseFile(const CString& path, const std::string& cause) const;
 
-    static void Cancel() { cancelled = true; } // the user did, while a filter asked him
+    static void TellLoss(const CString& name, const std::string& loss); // of what is imported all the same
+
+    // The cause that is told in place of all others: who reads the content knows best.
+    static void Explain(const char* cause) { knownCause = cause; }
+
+    static void Cancel() { Explain(cancelled); } // the user did, while a filter asked him
+    static bool IsCancelled() { return knownCause == cancelled; }
 
     // The outside programs that worked for the outermost request
     struct Helpers {
@@ -38,6 +44,8 @@ private:
     const CString            subject;
     const ReadRequest* const outer;
 
-    static inline thread_local const ReadRequest* innermost = nullptr;
-    static inline thread_local bool               cancelled = false;
+    static inline thread_local const ReadRequest* innermost  = nullptr;
+    static inline thread_local const char*        knownCause = nullptr;
+
+    static constexpr char cancelled[] = "it was cancelled";
 };

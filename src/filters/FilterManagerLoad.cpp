@@ -3,6 +3,7 @@
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
+#include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
 #include "src/metafile/TMetaFile.h"
 
@@ -19,16 +20,9 @@ std::atomic<bool>                quietMode = false;
 thread_local std::optional<bool> quietLoad;
 
 // A file's load has its own flag, and leaves quiet mode off.
-class QuietLoad {
-public:
-    explicit QuietLoad(bool quiet) : outer(std::exchange(quietLoad, quiet)) {}
-    ~QuietLoad() {
-        quietLoad = outer;
-        quietMode = false;
-    }
-
-private:
-    std::optional<bool> outer;
+struct FileLoad : QuietLoad {
+    using QuietLoad::QuietLoad;
+    ~FileLoad() { quietMode = false; }
 };
 
 // step(filter) for the first filter, if there is one, and then for the others, until one answers
@@ -107,6 +101,9 @@ LtBitmap AtDepth(LtBitmap bitmap, int bitsPerPixel) {
 }
 
 } // namespace
+
+QuietLoad::QuietLoad(bool quiet) : outer(std::exchange(quietLoad, quiet)) {}
+QuietLoad::~QuietLoad() { quietLoad = outer; }
 
 bool FilterManager::IsQuietMode() { return quietLoad.value_or(quietMode); }
 void FilterManager::SetQuietMode(bool quiet) { quietMode = quiet; }
@@ -262,7 +259,7 @@ Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, 
     if (!name.Exists())
         return request.Refuse(path);
     const auto load = [&](Filter* filter) {
-        const QuietLoad scope(quiet);
+        const FileLoad scope(quiet);
         return LoadAs(filter, path, wanted);
     };
 

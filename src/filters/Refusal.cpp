@@ -26,15 +26,11 @@ std::string WhyUndrawn(const char* cause) {
 
 } // namespace
 
-void PictureRequest::TellLoss(const CString& name, const std::string& loss) {
-    TCTraceError(FormatA("%s is not imported whole: %s", NameOf(name), loss));
-}
-
 std::string PictureRequest::WhyUnreadable(Filter::Bytes file, const std::string& knownCause) {
     if (file.empty())
         return "it is empty";
     const bool isEnhanced = CEnhMetafile::IsEnhMetafile(file);
-    if (isEnhanced && CEnhMetafile().FromMemory(file))
+    if (isEnhanced && TovixDC::OpenEmf({file.begin(), file.end()}))
         return "it is an enhanced metafile, which an EnhMetafileResource reads";
     if (!isEnhanced && CMetafile::IsMetafile(file) && CMetafile().FromMemory(file))
         return "it is a Windows metafile, which a MetafileResource reads";

@@ -25,7 +25,6 @@ public:
     static constexpr const char* noPicture = "its PostScript gives no picture";
     static std::string           WhyUndecodable(const ImageInfo&); // though its head is sound
 
-    static void TellLoss(const CString& name, const std::string& loss); // of a picture that is imported
     using ReadRequest::FindName;
 
 private:

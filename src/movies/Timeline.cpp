@@ -145,7 +145,8 @@ void Instance::Move(const TovixSWF::Place& place) {
         take(matrix, place.matrix);
         take(colours, place.colours);
     }
-    take(clipDepth, place.clipDepth);
+    if (!wasMasked)
+        take(clipDepth, place.clipDepth);
     take(blend, place.blend);
     take(ratio, place.ratio);
     take(visible, place.visible);
@@ -294,6 +295,8 @@ void Instance::SetMask(Clip* clip) {
         if (mask->masked)
             mask->masked->mask = nullptr;
         mask->masked = this;
+        clipDepth    = 0;
+        wasMasked    = true;
     }
     performance.changed = true;
 }

@@ -174,6 +174,7 @@ private:
     int                    depth = 0;
 
     Instance *mask = nullptr, *masked = nullptr; // as scripts have set them
+    bool      wasMasked = false;                 // by one: that ends for good what the timeline has it mask
 
     std::unique_ptr<Drawing> drawing;
 

@@ -5,6 +5,7 @@
 #include "platform/base/Resources.h"
 #include "platform/common/Registry.h"
 #include "platform/fonts/Embedding.h"
+#include "platform/fonts/SymbolFont.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/text/EnlargedText.h"
@@ -19,7 +20,6 @@ namespace {
 using Encoding = TovixPDF::Document::Encoding;
 
 constexpr unsigned noFontText = 451, noStyleText = 452, noEmbeddingText = 21022;
-constexpr BYTE     symbolCharSet = 2;
 
 bool IsLevel(const CGDIFont* font) {
     return font && font->lfEscapement == 0 && font->lfOrientation == 0 && font->lfWidth >= 0;
@@ -113,7 +113,7 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
                                 const CDWordArray* advances, const CRect&, bool) {
     const CGDIFont& font    = GetFont() ? *GetFont() : *CGDIFont::GetNull();
     const bool      byGlyph = glyphs && !glyphs->empty();
-    const CString   inked   = byGlyph || font.lfCharSet == symbolCharSet ? whole : TrimRight(whole);
+    const CString   inked   = byGlyph || TovixFonts::IsSymbolFont(font) ? whole : TrimRight(whole);
     const bool      hasBars = font.lfUnderline || font.lfStrikeOut; // also under blanks: lines to write on
     const CString&  text    = inked.empty() && hasBars ? whole : inked;
     if ((text.empty() && !byGlyph) || !ApplyPathState(true, true))

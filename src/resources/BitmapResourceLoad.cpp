@@ -1,3 +1,4 @@
+#include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/ExportCacheData.h"
@@ -46,9 +47,9 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
         source);
     if (picture)
         picture->SetContainerFormat(importFilter->GetGuid());
-    else
-        picture =
-            path ? filters->Load(*path, GUID(), false, &info) : filters->Load(std::get<Bytes>(source), &info);
+    else if (!PictureRequest::IsCancelled())
+        picture = path ? filters->Load(*path, GUID(), FilterManager::IsQuietMode(), &info)
+                       : filters->Load(std::get<Bytes>(source), &info);
 
     // Some filters look at no import info, and tell no size.
     if (picture && rotation && !info.GetOriginalSize().cx && !info.GetIgnoreExifRotate())
@@ -70,13 +71,15 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
 
 // From its bytes, else from the linked file
 Bitmap BitmapResource::Decode(tagImportInfo& info) const {
-    const RawData file = original.GetBlock();
+    const QuietLoad quiet(true);
+    const RawData   file = original.GetBlock();
     return file ? Decode(file->GetBytes(), info) : IsLinked() ? Decode(CString(fileName), info) : nullptr;
 }
 
 void BitmapResource::Install(const Bitmap& picture, const tagImportInfo& info) {
     SetFormat(picture->GetContainerFormat());
-    if (!filterSettings && importFilter)
+    const bool askedLater = IsLinked() && FilterManager::IsQuietMode(); // by an update
+    if (!filterSettings && importFilter && !askedLater)
         filterSettings = importFilter->GetImportInfo();
     CacheVitalInfo(&info, picture.get());
     converted = IsConverting(info);
@@ -153,8 +156,9 @@ bool BitmapResource::LoadResource(tagImportInfo* wishes) {
     if (IsLinked() && info.GetHalvings() == coarsestLevel && LoadSubsampledCache())
         return true;
 
-    const Source file    = CString(fileName);
-    const Bitmap picture = Decode(file, info);
+    const QuietLoad quiet(!std::exchange(mayAsk, false) || FilterManager::IsQuietMode());
+    const Source    file    = CString(fileName);
+    const Bitmap    picture = Decode(file, info);
     if (!picture)
         return FinishLoad(false);
     Install(picture, info);

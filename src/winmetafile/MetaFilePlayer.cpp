@@ -28,8 +28,7 @@ namespace wmf = TovixDC::wmf;
 bool IsPlainPainting(const TovixDC::Op& op) {
     switch (op.kind) {
     case TovixDC::Op::Block:
-        return !(TovixDC::UsesPattern(op.options) && TovixDC::UsesTarget(op.options)) &&
-               (op.record == wmf::PatBlt || op.record == emf::BitBlt);
+        return !(TovixDC::UsesPattern(op.options) && TovixDC::UsesTarget(op.options));
     case TovixDC::Op::Picture:
         return op.image.rop == SRCCOPY || op.record == wmf::StretchDib || op.record == emf::StretchDibits;
     default:

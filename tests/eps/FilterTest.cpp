@@ -166,6 +166,22 @@ TEST_F(Eps, TheUsersChoiceIsKept) {
     EXPECT_EQ(FromObject<EPSImportInfo>(AsObject(*kept))->resolution, 96);
 }
 
+TEST_F(Eps, AUserWhoCancelsIsNotAskedAgainByEveryDrawing) {
+    int           questions = 0;
+    const Setting asking(Host().dialog, [&](std::any&, int) { return ++questions, false; });
+    filters.SetVectorImport(VectorImport::AsBitmap);
+    const auto linked = boost::dynamic_pointer_cast<BitmapResource>(Import("plain.eps", false));
+    ASSERT_TRUE(linked);
+    for (int drawing = 0; drawing < 3; ++drawing)
+        linked->GetBitmap(true);
+    EXPECT_EQ(questions, 1);
+    EXPECT_TRUE(linked->GetBitmap(true)); // as wide as the usual settings make it
+    linked->UpdateLinked();
+    EXPECT_EQ(questions, 2);
+    EXPECT_FALSE(Import("plain.eps", true));
+    EXPECT_EQ(questions, 3);
+}
+
 TEST_F(Eps, FilesImportByTheirPaths) {
     tagImportInfo wishes;
     wishes.SetDpi({144, 144});

@@ -419,6 +419,36 @@ TEST(Player, ScriptsMakeMaskAndDrawClips) {
     }
 }
 
+// The script's mask counts from then on, also when the timeline comes by again.
+TEST(Player, AClipThatMasksOthersIsSeenOnceAScriptMasksIt) {
+    TovixSWF::Movie movie            = ScriptedMovie("");
+    movie.characters[1]              = Box(20, 20, {.colour = red});
+    movie.characters[2]              = Box(20, 20, {.colour = blue});
+    movie.characters[3]              = Holding(1);
+    movie.characters[4]              = Holding(2);
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 3, .clipDepth = 2, .name = "mask"},
+                                        Place{.depth = 2, .id = 4, .matrix = At(10, 0), .name = "masked"}};
+    movie.timeline.frames.push_back({.scripts = {Compiled("mask.setMask(masked)")}});
+    PlayedMovie played(movie);
+    EXPECT_EQ(PixelOf(*Picture(played), 15, 10), 0xFF0000FF);
+    for (int frame = 0; frame < 2; ++frame) {
+        played.Advance();
+        const auto picture = Picture(played);
+        EXPECT_EQ(PixelOf(*picture, 15, 10), 0xFFFF0000);
+        EXPECT_EQ(PixelOf(*picture, 5, 10), 0u);
+        EXPECT_EQ(PixelOf(*picture, 25, 10), 0u);
+    }
+}
+
+TEST(Player, ColoursReachOnlyTheClipThatTheyName) {
+    const char* const script =
+        "new Color('').setRGB(0x808080); c = new Color('late'); createEmptyMovieClip('late', 1);"
+        "c.setRGB(0xFF); trace(new Color(late).getRGB()); function Tint() {} Tint.prototype.rb = 9;"
+        "c.setTransform(new Tint); c.setTransform({gb: 65536 + 7}); trace(c.getRGB());"
+        "trace(new Color(_root).getRGB())";
+    EXPECT_EQ(PlayedMovie(ScriptedMovie(script)).traces, "255|2047|0|");
+}
+
 TEST(Player, ScriptsNameClipsByPathsAndPlaceGradientsByMatrices) {
     TovixSWF::Movie movie = ScriptedMovie(
         "function box(name, depth, left, right) { var c = createEmptyMovieClip(name, depth);"
