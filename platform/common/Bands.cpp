@@ -1,5 +1,6 @@
 #include "platform/common/Bands.h"
 
+#include "platform/common/AskingThread.h"
 #include "platform/common/StartedLoop.h"
 
 #include <tbb/global_control.h>
@@ -27,6 +28,7 @@ struct Loop {
     void* const function;
     const int   count, threads;
 
+    const unsigned     asking = AskingThread::Get();
     std::atomic<int>   next = 0, helpers = 0;
     std::atomic_flag   failed;
     std::exception_ptr thrown;
@@ -112,6 +114,7 @@ private:
                 ++loop->helpers;
                 lock.unlock();
                 threadsOfHelpedLoop = loop->threads;
+                AskingThread::Set(loop->asking);
                 loop->Work();
                 lock.lock();
                 if (--loop->helpers == 0) // it may be gone at once
