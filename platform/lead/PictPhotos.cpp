@@ -95,7 +95,7 @@ std::optional<Picture> Join(const std::vector<Slice>& slices) {
     CRect box;
     for (const Slice& slice : slices)
         box.UnionRect(box, GetPlace(slice));
-    if (int64_t(box.Width()) * box.Height() > Codec::GetPixelLimit())
+    if (int64_t(box.Width()) * box.Height() > Codec::GetDrawnPixelLimit())
         return {};
     Picture joined = slices.front().picture;
     joined.view    = NewPixels({TovixPixels::Layout::Bgr24, box.Width(), box.Height()});
@@ -112,7 +112,7 @@ std::optional<Picture> Join(const std::vector<Slice>& slices) {
 
 PictPhotos::PictPhotos(Bytes file) {
     std::vector<Slice> slices;
-    int64_t            pixelsLeft = Codec::GetPixelLimit(); // of all slices, for a few bytes can ask for many
+    int64_t pixelsLeft = Codec::GetDrawnPixelLimit(); // of all slices, for a few bytes can ask for many
     for (ByteReader reader(file.subspan(std::min(file.size(), picturesStart))); reader.Left() >= 2;) {
         const int  opcode = reader.BigU16();
         const auto size   = GetDataSize(opcode, reader);
