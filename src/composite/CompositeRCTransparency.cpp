@@ -684,28 +684,28 @@ void CCompositeRC::DrawAsTransparent(const Shape& shape) {
         return;
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
-    if (ability == Transparency::Alpha && !IsFlattened(*CurrentBrush(), shape.curve) &&
-        !IsFlattened(*GetPenToDraw(), shape.curve)) {
-        DrawAsAlpha(shape);
-        return;
-    }
+    const bool blends =
+        IsFlattened(*CurrentBrush(), shape.curve) || IsFlattened(*GetPenToDraw(), shape.curve);
+    const PictureWay way =
+        FindPictureWay(GetRoadRules(shape.curve), blends, IsValidPen() || HasEdge(), ability);
+    if (!way.withPage)
+        return DrawAsAlpha(shape);
 
-    const CRect box     = GetShownBox(shape);
-    const bool  masked  = ability == Transparency::Mask && shape.curve;
-    const bool  reaches = IsValidPen() || HasEdge(); // beyond the path
-    const auto  draw    = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
+    const CRect box    = GetShownBox(shape);
+    const bool  masked = way.cut == PictureWay::Mask;
+    const auto  draw   = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
     if (const auto part = TakeFlattened(box)) {
         const AtScopeEnd whole([&] { band = std::nullopt; });
         CBitmap&         bitmap = *part->picture.bitmap;
         band                    = Raster{bitmap.Size(), {CPoint(), bitmap.Size()}, part->onDevice};
         const auto place        = [&] { PlaceOnDevice(part->picture, part->onDevice); };
         if (!masked || MaskByCoverage(bitmap, box, -1, draw))
-            masked || reaches ? place() : DrawInside(shape, place);
+            way.cut == PictureWay::Shape ? DrawInside(shape, place) : place();
         return;
     }
     PlaceMade(
         box, -1, [&] { return Flatten(box, -1, masked ? draw : Drawing()); },
-        masked || reaches ? nullptr : &shape);
+        way.cut == PictureWay::Shape ? &shape : nullptr);
 }
 
 } // namespace TovixGDI

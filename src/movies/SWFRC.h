@@ -81,8 +81,7 @@ protected:
 
     PictureLimit GetPictureLimit() const override;
 
-    bool             IsPenBetterAsBitmap() const override;
-    bool             IsPenAPicture() const override;
+    RoadRules        GetRoadRules(bool isCurve) const override;
     const CGDIBrush* GetBrushForDevice(const CGDIBrush*) override;
     const CGDIPen*   GetPenForDevice(const CGDIPen*) override;
 
