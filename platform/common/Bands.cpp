@@ -1,6 +1,7 @@
 #include "platform/common/Bands.h"
 
 #include "platform/base/ProcessEnd.h"
+#include "platform/common/AskingThread.h"
 #include "platform/common/StartedLoop.h"
 
 #include <tbb/global_control.h>
@@ -28,6 +29,7 @@ struct Loop {
     void* const function;
     const int   count, threads;
 
+    const unsigned     asking = AskingThread::Get();
     std::atomic<int>   next = 0, helpers = 0;
     std::atomic_flag   failed;
     std::exception_ptr thrown;
@@ -113,6 +115,7 @@ private:
                 ++loop->helpers;
                 lock.unlock();
                 threadsOfHelpedLoop = loop->threads;
+                AskingThread::Set(loop->asking);
                 loop->Work();
                 lock.lock();
                 if (--loop->helpers == 0) // it may be gone at once

@@ -3,6 +3,8 @@
 #include "platform/fonts/FontEngine.h"
 
 #include "platform/base/Text.h"
+#include "platform/base/Verify.h"
+#include "platform/common/AskingThread.h"
 #include "platform/fonts/EmbeddedFont.h"
 #include "platform/fonts/SymbolFont.h"
 
@@ -12,7 +14,9 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <ranges>
 #include <set>
+#include <utility>
 
 namespace TovixFonts {
 namespace {
@@ -27,6 +31,7 @@ struct Request {
     int              weight;
     bool             italic, symbols, embedded;
     std::string_view kind, language; // of what stands in for a family that is not installed
+    unsigned         asking = 0;     // the thread, where documents have brought such a family
 
     auto operator<=>(const Request&) const = default;
 };
@@ -102,6 +107,11 @@ FcConfig* LoadFonts() {
     throw std::bad_alloc();
 }
 
+struct Embedded {
+    FontFace::Ptr face;
+    unsigned      maker; // as AskingThread counts them
+};
+
 class Catalogue {
 public:
     static Catalogue& Instance() {
@@ -109,9 +119,11 @@ public:
         return catalogue;
     }
 
-    FontFace::Ptr Match(const Request& request) {
+    FontFace::Ptr Match(Request request) {
         constexpr size_t      mostRemembered = 4096; // names come from documents
         const std::lock_guard lock(mutex);
+        if (!ListEmbedded(request.family).empty())
+            request.asking = AskingThread::Get();
         if (const auto known = matches.find(request); known != matches.end())
             return known->second;
         if (matches.size() >= mostRemembered)
@@ -126,12 +138,17 @@ public:
 
     void Embed(const FontFace::Ptr& face, bool present) {
         const std::lock_guard lock(mutex);
+        if (present)
+            embedded.push_back({face, AskingThread::Get()});
+        else
+            std::erase_if(embedded, [&](const Embedded& each) { return each.face == face; });
         matches.clear();
         ++embeddings;
-        present ? embedded.push_back(face) : void(std::erase(embedded, face));
+        areEmbedded = !embedded.empty();
     }
 
-    static inline std::atomic<unsigned> embeddings = 0; // and their ends
+    static inline std::atomic<uint32_t> embeddings  = 0; // and their ends
+    static inline std::atomic<bool>     areEmbedded = false;
 
     std::string FindType1(const std::string& name) const {
         const auto found = type1Files.find(name);
@@ -150,11 +167,13 @@ private:
         }
     }
 
+    // The latest first. Where the asking thread has brought some, only those
     std::vector<FontFace::Ptr> ListEmbedded(const CString& family) const {
-        std::vector<FontFace::Ptr> found = embedded;
-        std::erase_if(found,
-                      [&](const FontFace::Ptr& face) { return CompareNoCase(face->family, family) != 0; });
-        return found;
+        std::vector<FontFace::Ptr> own, others;
+        for (const auto& [face, maker] : embedded | std::views::reverse)
+            if (CompareNoCase(face->family, family) == 0)
+                (maker == AskingThread::Get() ? own : others).push_back(face);
+        return own.empty() ? others : own;
     }
 
     // The family itself, else the first with its metrics: those are bound as strongly as the name asked for.
@@ -204,6 +223,8 @@ private:
         for (int i = 0; sorted && i < sorted->nfont; ++i)
             if (FontFace::Ptr face = Open(sorted->fonts[i], symbols))
                 return face;
+        if (!std::exchange(toldOfNone, true))
+            TCTraceError("No font is installed, and text is missing");
         return empty;
     }
 
@@ -251,7 +272,8 @@ private:
     const FontFace::Ptr                                            empty = MakeEmptyFace();
     std::map<Request, FontFace::Ptr>                               matches;
     std::map<std::tuple<std::string, int, Symbols>, FontFace::Ptr> faces;
-    std::vector<FontFace::Ptr>                                     embedded;
+    std::vector<Embedded>                                          embedded;
+    bool                                                           toldOfNone = false;
 
     // By PostScript name; they never change.
     std::map<std::string, std::string> type1Files;
@@ -286,7 +308,14 @@ bool FindType1Files(const CString& name, CString& metrics, CString& outlines) {
     return true;
 }
 
-unsigned CountEmbeddings() { return Catalogue::embeddings; }
+uint64_t GetEmbeddings() {
+    return uint64_t(Catalogue::embeddings) << 32 | (Catalogue::areEmbedded ? AskingThread::Get() : 0);
+}
+
+bool IsMissing(const LOGFONTW& font) {
+    static const bool anyInstalled = bool(FontFace::Match({})->engine);
+    return !anyInstalled && !FontFace::Match(font)->engine;
+}
 
 FontFace::Ptr LoadFontFile(std::span<const BYTE> file) {
     return LoadFace(CopyIntoBlob({reinterpret_cast<const char*>(file.data()), file.size()}), {}, 0,

@@ -54,7 +54,7 @@ std::optional<Picture> Join(const std::vector<Slice>& slices) {
     CRect box;
     for (const Slice& slice : slices)
         box.UnionRect(box, GetPlace(slice));
-    if (int64_t(box.Width()) * box.Height() > Codec::GetPixelLimit())
+    if (int64_t(box.Width()) * box.Height() > Codec::GetDrawnPixelLimit())
         return {};
     Picture joined = slices.front().picture;
     joined.view    = NewPixels({TovixPixels::Layout::Bgr24, box.Width(), box.Height()});
@@ -71,8 +71,8 @@ std::optional<Picture> Join(const std::vector<Slice>& slices) {
 
 PictPhotos::PictPhotos(Bytes file) {
     std::vector<Slice> slices;
-    int64_t            pixelsLeft = Codec::GetPixelLimit(); // of all slices, for a few bytes can ask for many
-    bool               sound      = true;
+    int64_t pixelsLeft = Codec::GetDrawnPixelLimit(); // of all slices, for a few bytes can ask for many
+    bool    sound      = true;
     ForEachPictRecord(file, [&](int opcode, Bytes data) {
         if (opcode == Photo) {
             any        = true;

@@ -48,8 +48,8 @@ public:
 
     static bool     IsQuietMode(); // filters ask nothing; during a file's load, that load's own flag
     static void     SetQuietMode(bool);
-    static unsigned GetImageSizeLimit(); // pixels; 0: none
-    static void     SetImageSizeLimit(unsigned);
+    static unsigned GetImageSizeLimit();         // pixels; 0: none
+    static void     SetImageSizeLimit(unsigned); // for Import, and for Load of bytes whose format is given
     static bool     IsAllowCMYK();
     static bool     SetAllowCMYK(bool);
     static bool     IsAllow16bps();

@@ -75,6 +75,8 @@ tagImportInfo Subsampled(int halvings) {
 // By the filter of that format, else by any
 Bitmap LoadNamed(FilterManager& manager, Filter::Bytes file, const GUID& format, bool formatOnly,
                  tagImportInfo& wanted) {
+    if (format && formatOnly)
+        return manager.Load(file, format, &wanted); // which tells of a picture over the limit
     const PictureRequest request;
     Bitmap               bitmap = format ? manager.Load(file, format, &wanted) : nullptr;
     if (!bitmap && !formatOnly)

@@ -3,12 +3,13 @@
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
-#include "platform/common/Memory.h"
 #include "platform/objects/FileHead.h"
 #include "platform/postscript/Interpreter.h"
 #include "src/filters/FormatIds.h"
 #include "src/winmetafile/EnhMetafile.h"
 #include "src/winmetafile/Metafile.h"
+
+#include <new>
 
 namespace TovixGDI {
 
@@ -64,7 +65,11 @@ std::string PictureRequest::WhyUnreadable(const CString& path, const std::string
 std::string PictureRequest::WhyUndecodable(const ImageInfo& image) {
     if (image.format == FormatId::Eps)
         return noPicture;
-    if (!MemoryManager::ManagedAllocate(size_t(4) * image.width * image.height))
+    const int64_t pixels = int64_t(image.width) * image.height;
+    if (Codec::Find(image.format) && pixels > Codec::GetPixelLimit())
+        return FormatA("it is too large, with %d x %d pixels", image.width, image.height);
+    // Asked without the memory manager: its head may be wrong, and sound pictures would make room for it.
+    if (!std::unique_ptr<BYTE[]>(new (std::nothrow) BYTE[4 * pixels]))
         return FormatA("there is no memory for its %d x %d pixels", image.width, image.height);
     return Codec::Find(image.format)
                ? damagedOrRare

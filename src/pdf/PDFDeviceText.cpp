@@ -19,7 +19,7 @@ namespace {
 
 using Encoding = TovixPDF::Document::Encoding;
 
-constexpr unsigned noFontText = 451, noStyleText = 452, noEmbeddingText = 21022;
+constexpr unsigned noStyleText = 452, noEmbeddingText = 21022;
 
 bool IsLevel(const CGDIFont* font) {
     return font && font->lfEscapement == 0 && font->lfOrientation == 0 && font->lfWidth >= 0;
@@ -74,10 +74,7 @@ void CPDFDevice::CheckFontWarnings(const CGDIFont* font) const {
     if (found) {
         if (TovixFonts::GetProgram(size.face) == TovixFonts::Program::Unfit)
             OutputWarning(Format(LoadLocalisedString(noEmbeddingText), size.face->fullName));
-    } else if (!size.face->engine) {
-        OutputWarning(Format(LoadLocalisedString(noFontText),
-                             CString(font->lfFaceName, std::ranges::find(font->lfFaceName, 0))));
-    } else {
+    } else if (size.face->engine) { // else no font is installed, which whoever draws text is told
         TEXTMETRICW style{};
         style.tmWeight = size.bolden != 0 ? FW_BOLD : size.face->weight;
         style.tmItalic = size.slant != 0 || size.face->italic;

@@ -1,3 +1,4 @@
+#include "platform/codecs/Codec.h"
 #include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
 #include "src/resources/BitmapResource.h"
@@ -29,6 +30,8 @@ void BitmapResource::MakeRoom(const Source& source, int halvings) const {
     CSize size = originalSize;
     if (ImageInfo image; !size.cx && !(importFilter && importFilter->IsVector()) && Probe(source, image))
         size = CSize(image.width, image.height);
+    if (int64_t(size.cx) * size.cy > TovixIMG::Codec::GetPixelLimit())
+        return; // it is refused
     if (!importFilter || !importFilter->CanSubsample())
         halvings = 0;
     MemoryManager::GetInstance().MakeRoom(Clamp<size_t>(4.0 * (size.cx >> halvings) * (size.cy >> halvings)));

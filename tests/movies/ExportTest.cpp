@@ -374,6 +374,25 @@ TEST(MovieExport, DashedDoubleAlignedAndPointedLinesAreShapes) {
     EXPECT_LE(WrongPixels(*played, *wanted.GetBitmap(), 60), 0.5);
 }
 
+TEST(MovieExport, LinesFarBeyondTheStageAndEndlessRunsEndSoon) {
+    MovieExport movie;
+    movie.Object(0, {}, [](CRenderContext& on) {
+        const CFillSolid       ink(RGB(200, 0, 0));
+        const CLineStyleDashed dashed(3 * MoviePixel, 300, 200);
+        const CPenSession      pen(&on, CGDIPen(&ink, &dashed));
+        on.LineTo(CPoint(-1'000'000'000, 0), CPoint(1'000'000'000, 100 * MoviePixel));
+    });
+    movie.Show();
+    EXPECT_LT(movie.Save().size(), 10'000u);
+    CBitmapRC paper;
+    paper.Create(CSize(100, 100), CBitmapRC::Depth32);
+    paper.Clear(0xFFFFFFFF);
+    EXPECT_GT(WrongPixels(*Play(movie.folder.Name("movie.swf"), CSize(100, 100)), *paper.GetBitmap()), 0.5);
+    EXPECT_FALSE(movie.context.HadError());
+    movie.Show(2'000'000'000);
+    EXPECT_TRUE(movie.context.HadError());
+}
+
 TEST(MovieExport, PicturesAreNoLargerThanPlayersTake) {
     constexpr CRect page = InPixels(0, 0, 1500, 15);
     MovieExport     movie(page);

@@ -268,6 +268,23 @@ TEST_F(Life, TheHostsClipAreaOutlastsLoadingButNotANewFile) {
     }
 }
 
+TEST_F(Life, ADocumentTellsOfAPictureThatIsTooLarge) {
+    PutPhoto("a.png", 60, 40);
+    Save({Import("a.png", true)});
+    const int64_t usual = TovixIMG::Codec::GetPixelLimit();
+    for (const int limit : {2400, 2399}) {
+        TovixIMG::Codec::SetPixelLimit(limit);
+        TCCompressionArchive zip;
+        const auto           session = Session::Create();
+        Resources            pictures;
+        session->SetMarshall(&zip);
+        ASSERT_TRUE(zip.OpenArchive(Name("doc.zip")) && session->XMLLoadAllForksFromArchive());
+        EXPECT_TRUE(CP_LoadList(session->GetFork("document", false), "pictures", pictures));
+        EXPECT_EQ(zip.HasDamage(), limit == 2399);
+    }
+    TovixIMG::Codec::SetPixelLimit(usual);
+}
+
 TEST_F(Life, WithoutFiltersTheOnlyCopyStays) {
     BitmapResource picture;
     picture.Attach(Photo(40, 30).get(), false);
