@@ -2,9 +2,11 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
+#include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/fills/gradients/FillLinear.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "tests/rendertarget/Target.h"
 #include "tests/support/Pixels.h"
 #include "tests/support/Profiles.h"
@@ -159,6 +161,27 @@ TEST(RenderTarget, BlendTexturesNest) {
     target.PopBlendTexture();
     EXPECT_FALSE(target.InBlendTexture() || target.GetCurrentBlendTexture().fill);
     EXPECT_EQ(paper->GetRefCount(), 1);
+}
+
+TEST(RenderTarget, ABlendTextureFadesByItsShadeAlsoWhatErases) {
+    const auto grey = Kernel::MakePtr<CMonoBitmap>();
+    grey->CreateNoFill(8, 8, 8, Kernel::ColourOrder::Grey, Kernel::BitmapOrigin::Top);
+    grey->Clear(64);
+    for (const auto& [shade, painted, left] : {std::tuple(0, 255, 0), {255, 64, 191}, {128, 32, 223}}) {
+        const auto paper = Kernel::MakePtr<CFillBitmap>();
+        paper->SetBitmapForFill(grey);
+        paper->SetControlsForNonTiling(CRect(0, 0, 40, 40));
+        paper->SetShade(shade);
+        Target target;
+        target.Attach(target.GetBitmap(), BitmapRenderBlendFormat::Alpha);
+        for (const auto mode : {Fill::Normal, Fill::Erase}) {
+            target.Clear(Translucent(0, mode == Fill::Erase ? 255 : 0));
+            target.PushBlendTexture({paper});
+            target.PaintAll(Blending(0, mode, 255));
+            target.PopBlendTexture();
+            EXPECT_NEAR(target.At(5, 5).back(), mode == Fill::Erase ? left : painted, 1) << shade;
+        }
+    }
 }
 
 TEST(RenderTarget, AColourIsManagedAlikeWhateverItsTransparency) {
