@@ -187,6 +187,14 @@ bool CCompositeRC::NeedVectorText(const CString& text, const CWordArray* glyphs)
 void CCompositeRC::PreProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
                                      const CDWordArray* advances, const CRect& rect, bool ansi) {
     const TextSession letters(*this);
+    if (MaySetText() && EnlargedText::IsTurned(*CurrentFont())) {
+        const EnlargedText level({origin, text, glyphs, advances, {}, ansi}, *CurrentFont());
+        const CFontSession font(this, level.font);
+        const UnitsSession turned(this, level.toPlace);
+        const TextRun      run   = level.GetRun();
+        const CRect        cells = WidenToLetters(GetNominalBox(run, level.font), run, level.font);
+        return PreProcessTextOut(run.origin, text, glyphs, run.advances, cells, ansi);
+    }
     if (MaySetText())
         GetCompositeDevice()->CheckFontWarnings(CurrentFont());
     CCoverageRC::PreProcessTextOut(origin, text, glyphs, advances, rect, ansi);

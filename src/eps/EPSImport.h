@@ -24,6 +24,8 @@ namespace TovixGDI {
 // What names no space of its own is in the working spaces of the colour manager, as the colours of brushes
 // are: so the file's inks look like theirs.
 //
+// Only level text in the standard fonts stays text, which can be searched in PDF. Any other becomes outlines.
+//
 // Null: nothing was drawn. The log tells why.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
                                      const Filter::RawData& profile);

@@ -822,8 +822,8 @@ TEST(EpsImport, HostilePagesOfTheChild) {
 
     const TempFolder folder;
     WriteFile(folder.Path("a.eps"), Program(gold + "1 setcolor 0 0 9 9 rectfill"));
-    test::Run("gs -q -dSAFER -dEPSCrop -sDEVICE=pdfwrite -dCompressPages=false -o " + folder.Path("a.pdf") +
-              " " + folder.Path("a.eps"));
+    test::Run("gs -q -dSAFER -dEPSCrop -sDEVICE=pdfwrite -dCompatibilityLevel=1.3 -dCompressPages=false -o " +
+              folder.Path("a.pdf") + " " + folder.Path("a.eps"));
     const File spot = ReadFile(folder.Path("a.pdf"));
     ASSERT_FALSE(TovixPostScript::MakeTintChart(spot).empty());
     ForEachDamaged(spot, 300, [](const File& pdf) {

@@ -330,9 +330,9 @@ TEST_F(Export, SixteenBitsAChannelStay) {
     FilterManager::SetAllow16bps(before);
     for (const std::string name : {"again.tif", "again.png"}) {
         ASSERT_TRUE(filters.Save(grey.get(), shop.Name(name)));
-        EXPECT_EQ(shop.Run("identify -format '%z %[channels] ' " + name + "; compare -metric AE grey.png " +
-                           name + " null: 2>&1"),
-                  "16 gray 0")
+        EXPECT_THAT(shop.Run("identify -format '%z %[channels] ' " + name + "; compare -metric AE grey.png " +
+                             name + " null: 2>&1"),
+                    testing::MatchesRegex("16 gray( *1\\.0)? 0"))
             << name;
     }
 }

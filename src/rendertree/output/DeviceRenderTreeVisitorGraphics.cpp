@@ -142,13 +142,16 @@ void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
 
 void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, Type action, bool supported) {
     shape.action = action;
-    if (supported && !HasDistortions() && !shape.node->GetState().drawTextAsVector &&
-        !(action & ~(Native | Apart))) {
+    const bool mayStayText =
+        !HasDistortions() && !shape.node->GetState().drawTextAsVector && !(action & ~(Native | Apart));
+    const auto outputAsText = [&] {
         action& Apart ? OutputPenAndFill(shape)
-                      : DrawGeometry(shape, shape.node->GetBrush(), shape.node->GetPen());
-        return;
-    }
-    if (!EnlargedText::IsNeededFor(*shape.text->GetFont()))
+                      : DrawGeometry(shape, shape.drawn->GetBrush(), shape.drawn->GetPen());
+    };
+    if (supported && mayStayText)
+        return outputAsText();
+    const bool turned = EnlargedText::IsTurned(*shape.text->GetFont());
+    if (!turned && !EnlargedText::IsNeededFor(*shape.text->GetFont()))
         return OutputTextAsCurves(*shape.text, *shape.text, action);
 
     const EnlargedText enlarged(shape.text->GetRun(), *shape.text->GetFont());
@@ -158,6 +161,13 @@ void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, Type actio
                        Kernel::MakePtr<CGDIFont>(enlarged.font), {}, enlarged.advances, shape.text->IsAnsi());
     large.SetTransform(&toPage);
     device->SetWorldTransform(toPage);
+    if (turned && mayStayText) {
+        device->CheckFontWarnings(large.GetFont());
+        if (device->SupportsText(large.GetFont(), large.GetText(), large.GetGlyphs(), toPage)) {
+            shape.drawn = shape.text = &large;
+            return outputAsText();
+        }
+    }
     OutputTextAsCurves(*shape.text, large, action);
 }
 
