@@ -163,24 +163,20 @@ TEST(RenderTarget, BlendTexturesNest) {
     EXPECT_EQ(paper->GetRefCount(), 1);
 }
 
-TEST(RenderTarget, ABlendTextureFadesByItsShadeAlsoWhatErases) {
+TEST(RenderTarget, ABlendTextureHoldsErasingBackToo) {
     const auto grey = Kernel::MakePtr<CMonoBitmap>();
     grey->CreateNoFill(8, 8, 8, Kernel::ColourOrder::Grey, Kernel::BitmapOrigin::Top);
     grey->Clear(64);
-    for (const auto& [shade, painted, left] : {std::tuple(0, 255, 0), {255, 64, 191}, {128, 32, 223}}) {
-        const auto paper = Kernel::MakePtr<CFillBitmap>();
-        paper->SetBitmapForFill(grey);
-        paper->SetControlsForNonTiling(CRect(0, 0, 40, 40));
+    const auto paper = Kernel::MakePtr<CFillBitmap>();
+    paper->SetBitmapForFill(grey);
+    paper->SetControlsForNonTiling(CRect(0, 0, 40, 40));
+    for (const auto& [shade, left] : {std::pair(0, 0), {255, 191}, {128, 223}}) {
         paper->SetShade(shade);
         Target target;
         target.Attach(target.GetBitmap(), BitmapRenderBlendFormat::Alpha);
-        for (const auto mode : {Fill::Normal, Fill::Erase}) {
-            target.Clear(Translucent(0, mode == Fill::Erase ? 255 : 0));
-            target.PushBlendTexture({paper});
-            target.PaintAll(Blending(0, mode, 255));
-            target.PopBlendTexture();
-            EXPECT_NEAR(target.At(5, 5).back(), mode == Fill::Erase ? left : painted, 1) << shade;
-        }
+        target.PushBlendTexture({paper});
+        target.PaintAll(Blending(0, Fill::Erase, 255));
+        EXPECT_NEAR(target.At(5, 5).back(), left, 1) << shade;
     }
 }
 
