@@ -7,6 +7,7 @@
 #include "src/composite/CoverageRC.h"
 #include "src/devices/AlphaBitmapRC.h"
 #include "src/render/StateCopy.h"
+#include "src/rendertree/output/ShapeWay.h"
 
 #include <functional>
 #include <unordered_map>
@@ -155,6 +156,8 @@ protected:
     virtual const CGDIBrush* GetBrushForDevice(const CGDIBrush* brush) { return brush; }
     virtual const CGDIPen*   GetPenForDevice(const CGDIPen* pen) { return pen; }
 
+    virtual RoadRules GetRoadRules(bool isCurve) const { return isCurve ? contextCurves : contextPolygons; }
+
     // ---- What the drawing state asks for
 
     bool         MaySetText() const; // if the device has the font
@@ -162,9 +165,6 @@ protected:
     bool         HasPaperTexture() const { return GetStacks().paperTextures.Top().fill != nullptr; }
     bool         IsTransparentBrush() const;
     bool         IsTransparentPen() const;
-    virtual bool IsPenBetterAsBitmap() const; // than as polygons
-    virtual bool IsPenAPicture() const;       // whatever its paint
-    bool         CanDeviceSetBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
     bool         CanDeviceSetTextBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
 
     bool         IsBitmapBlending() const;
@@ -182,7 +182,6 @@ protected:
 
     void FillPolyCurve(const T2DPolyCurve&);
     void FillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, bool gradientAsBitmap);
-    void StrokePolyPolyLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
     void DrawBitmapAsFill(const CBitmap&, const CRect&);
 
     // What lies beneath the last addition to the coverage
@@ -222,11 +221,14 @@ private:
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
 
-    void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
+    ShapeWay FindWay(const Shape&, const CGDIBrush&, const CGDIPen&) const;
+    void     DrawShape(const Shape&);
+    void     DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
+    void     DrawFill(const Shape&, ShapeWay::Paint);
+    void     DrawLine(const Shape&, const ShapeWay&);
     bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must
     bool DoesOverlapOfLinesShow(const TextRun&) const;
     void FillOrStrokeText(const TextRun&, bool fill);
-    void StrokeAsTransparent(const Shape&);
     void SolidFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
     void GradientFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
     void BitmapFill(const Shape&);

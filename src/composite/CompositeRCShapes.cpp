@@ -51,27 +51,118 @@ bool CCompositeRC::IsTransparentPen() const {
             style.HasValidPressureProfile() || HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
 }
 
-bool CCompositeRC::IsPenAPicture() const { return IsPaintedIntoBitmap(*LineStyle()); }
+// ---- The way of a shape
 
-bool CCompositeRC::IsPenBetterAsBitmap() const {
-    const Transparency ability = GetDeviceTransparency();
-    return IsValidPen() && IsTransparentPen() && !IsStrokeOfShapes(*LineStyle()) &&
-           (ability == Transparency::Alpha || ability == Transparency::Mask || LineStyle()->IsStroke());
+ShapeWay CCompositeRC::FindWay(const Shape& shape, const CGDIBrush& brush, const CGDIPen& pen) const {
+    const bool       isCurve = shape.curve;
+    const ShapePaint paint{.brush     = brush,
+                           .pen       = pen,
+                           .clearFill = !brush.IsNone() && IsTransparentBrush(),
+                           .clearLine = !pen.IsNone() && IsTransparentPen(),
+                           .flatFill  = IsFlattened(brush, false),
+                           .flatLine  = IsFlattened(pen, false),
+                           .hasEdge   = HasEdge(),
+                           .isSoft    = HasFeatheredClip()};
+    const auto ask = [&](const CGDIBrush& inside, const CGDIPen& outline) -> DevicePenBrushAction::Type {
+        using DevicePenBrushAction::Native, DevicePenBrushAction::Raster;
+        const bool bends =
+            IsMeshApplied() && (!outline.IsNone() || (!inside.IsSolid() && BitmapDrawRequiresWarping()));
+        if (!bends && GetCompositeDevice()->CanSetBrushAndPen(&inside, &outline, false, false)) {
+            if (!isCurve || outline.IsNone() || CanStroke(*shape.curve))
+                return Native;
+            return inside.IsNone() ? DevicePenBrushAction::LineAsPolygons : Raster;
+        }
+        if (!outline.IsNone())
+            return Raster;
+        const CFill& fill = *inside.GetFill();
+        if (fill.IsSolid() && !paint.clearFill)
+            return Native;
+        return fill.GetType() == Fill::Gradient && !GetSettingsInForce().renderAsBitmap
+                   ? DevicePenBrushAction::Bands
+                   : Raster;
+    };
+    return FindShapeWay(GetRoadRules(isCurve), paint, GetDeviceTransparency(), ask);
 }
 
-bool CCompositeRC::CanDeviceSetBrushPenAndEdge(const CGDIBrush* brush, const CGDIPen* pen) const {
-    return !HasEdge() && GetDevice() && GetCompositeDevice()->CanSetBrushAndPen(brush, pen, false, false);
+void CCompositeRC::DrawShape(const Shape& shape) {
+    const ShapeWay way = FindWay(shape, *CurrentBrush(), *GetPenToDraw());
+    if (way.parts == ShapeWay::Together)
+        return DrawNatively(shape, CurrentBrush(), GetPenToDraw());
+    if (way.parts == ShapeWay::InOne)
+        return DrawAsTransparent(shape);
+    const bool penFirst = IsDrawFirstPen();
+    if (penFirst)
+        DrawLine(shape, way);
+    DrawFill(shape, way.fill);
+    if (!penFirst)
+        DrawLine(shape, way);
 }
 
 void CCompositeRC::DrawNatively(const Shape& shape, const CGDIBrush* brush, const CGDIPen* pen) {
     if (AbortDraw())
         return;
+    if (IsMeshApplied()) { // there is nothing else to bend
+        T2DPolyPolygon bent(*shape.points, *shape.counts, true);
+        ApplyMeshStack(&bent.points, &bent.counts);
+        const UnwarpedSession unwarped(*this);
+        return bent.IsEmpty() || brush->IsNone() ? void()
+                                                 : DrawNatively({bent.points, bent.counts}, brush, pen);
+    }
     GetCompositeDevice()->SetBrushAndPen(GetBrushForDevice(brush), GetPenForDevice(pen));
     if (!shape.DrawOn(*GetCompositeDevice()))
         OnError(RcError::DrawingFailed);
 }
 
-// ---- Curves
+void CCompositeRC::DrawFill(const Shape& shape, ShapeWay::Paint way) {
+    if (way == ShapeWay::None || (!shape.closed && !IsFillUnclosedCurves()))
+        return;
+    const CPenSession noPen(this, *CGDIPen::GetNull());
+    if (way == ShapeWay::Picture) {
+        DrawAsTransparent(shape);
+    } else if (way == ShapeWay::Colours) {
+        BitmapFill(shape);
+    } else if (way == ShapeWay::Own ||
+               (shape.curve && GetCompositeDevice()->IsSupportedExtendedFill(CurrentBrush()))) {
+        DrawNatively(shape, CurrentBrush(), CGDIPen::GetNull());
+    } else if (shape.curve) {
+        const FineShape fine(this, *shape.curve);
+        T2DPolyPolygon  flat;
+        ExpandCurves(*fine, &flat);
+        GradientFillPolyPolygon(flat.points, flat.counts);
+    } else {
+        GradientFillPolyPolygon(*shape.points, *shape.counts);
+    }
+}
+
+void CCompositeRC::DrawLine(const Shape& shape, const ShapeWay& way) {
+    if (way.line == ShapeWay::None || AbortDraw())
+        return;
+    if (shape.curve && way.path == ShapeWay::AsOutline) {
+        const FineShape fine(this, *shape.curve);
+        T2DPolyPolygon  flat;
+        ExpandCurves(*fine, &flat, GetLineWidth(CurrentPen()));
+        return DrawLine({flat.points, flat.counts, shape.closed}, way);
+    }
+    const CEdgeSession noEdge(this, *CGDIPen::GetNull()); // edges belong to fills
+    if (way.line == ShapeWay::Picture) {
+        const CBrushSession noBrush(this, *CGDIBrush::GetNull());
+        DrawAsTransparent(shape);
+    } else if (way.path == ShapeWay::AsLine) {
+        DrawNatively(shape, CGDIBrush::GetNull(), CurrentPen());
+    } else {
+        GenerateStroke(*FineShape(this, *shape.points), *shape.counts, shape.closed);
+    }
+}
+
+// What is flattened has line and fill in it already, also the fill's edge.
+bool CCompositeRC::IsFlattenedInOne() const {
+    const T2DArrayPoint none;
+    const CArray<int>   counts;
+    return GetDevice() && IsValidPen() &&
+           FindWay({none, counts}, *CurrentBrush(), *CurrentPen()).parts == ShapeWay::InOne;
+}
+
+// ---- Shapes
 
 void CCompositeRC::DoCurve(const T2DCurve& curve) {
     T2DPolyCurve curves;
@@ -88,82 +179,18 @@ void CCompositeRC::DoPolyCurve(const T2DPolyCurve& curve) {
         return DrawAsTransparent(curve);
     }
     AddCoverage(curve.GetBBox());
-    if (curve.IsEmpty() || !TC_VERIFY(GetDevice()))
-        return;
-
-    if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CurrentBrush(), GetPenToDraw()) &&
-        (!IsValidPen() || CanStroke(curve))) {
-        DrawNatively(curve, CurrentBrush(), GetPenToDraw());
-    } else if (HasFeatheredClip() || HasEdge() || IsFlattenedInOne() ||
-               (IsTransparentBrush() && IsPenBetterAsBitmap())) {
-        DrawAsTransparent(curve);
-    } else if (IsDrawFirstPen()) {
-        StrokePolyCurve(curve);
-        FillPolyCurve(curve);
-    } else {
-        FillPolyCurve(curve);
-        StrokePolyCurve(curve);
-    }
+    if (!curve.IsEmpty() && TC_VERIFY(GetDevice()))
+        DrawShape(curve);
 }
 
 void CCompositeRC::FillPolyCurve(const T2DPolyCurve& curve) {
-    if (!IsValidBrush() || (!curve.IsClosed() && !IsFillUnclosedCurves()) || !TC_VERIFY(GetDevice()))
-        return;
-    CCompositeDevice& device = *GetCompositeDevice();
-    const Fill::Type  type   = CurrentBrush()->GetFill()->GetType();
-    if (CanDeviceSetBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull())) {
-        DrawNatively(curve, CurrentBrush(), CGDIPen::GetNull());
-        return;
-    }
-    const CPenSession noPen(this, *CGDIPen::GetNull());
-    if (IsTransparentBrush()) {
-        DrawAsTransparent(curve);
-    } else if (type == Fill::Other || (type == Fill::Gradient && GetSettingsInForce().renderAsBitmap)) {
-        BitmapFill(curve);
-    } else if (device.IsSupportedExtendedFill(CurrentBrush())) {
-        DrawNatively(curve, CurrentBrush(), CGDIPen::GetNull());
-    } else {
-        const FineShape shape(this, curve);
-        T2DPolyPolygon  flat;
-        ExpandCurves(*shape, &flat);
-        FillPolyPolygon(flat.points, flat.counts, false);
-    }
+    if (IsValidBrush() && TC_VERIFY(GetDevice()))
+        DrawFill(curve, FindWay(curve, *CurrentBrush(), *CGDIPen::GetNull()).fill);
 }
 
 void CCompositeRC::StrokePolyCurve(const T2DPolyCurve& curve) {
-    if (!IsValidPen() || !TC_VERIFY(GetDevice()))
-        return;
-    const bool native =
-        !HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen());
-    if (native && CanStroke(curve)) {
-        DrawNatively(curve, CGDIBrush::GetNull(), CurrentPen());
-    } else if (!native && (HasFeatheredClip() || IsPenBetterAsBitmap())) {
-        StrokeAsTransparent(curve);
-    } else {
-        const FineShape shape(this, curve);
-        T2DPolyPolygon  flat;
-        ExpandCurves(*shape, &flat, GetLineWidth(CurrentPen()));
-        if (native)
-            GenerateStroke(flat.points, flat.counts, curve.IsClosed());
-        else
-            StrokePolyPolyLine(flat.points, flat.counts, curve.IsClosed());
-    }
-}
-
-void CCompositeRC::StrokeAsTransparent(const Shape& shape) {
-    const CBrushSession noBrush(this, *CGDIBrush::GetNull());
-    DrawAsTransparent(shape);
-}
-
-// ---- Polygons
-
-// What is flattened has line and fill in it already, also the fill's edge: one that is translucent would be
-// painted twice. Other lines than brushes are then flattened once more, which changes nothing.
-bool CCompositeRC::IsFlattenedInOne() const {
-    const bool soft = LineStyle()->IsStroke() && GetDeviceTransparency() != Transparency::Alpha;
-    return IsValidPen() &&
-           ((IsFlattened(*CurrentBrush(), false) && IsTransparentPen()) || (soft && IsTransparentBrush()) ||
-            (IsDrawFirstPen() && IsFlattened(*CurrentPen(), false) && (IsTransparentBrush() || HasEdge())));
+    if (IsValidPen() && TC_VERIFY(GetDevice()))
+        DrawLine(curve, FindWay(curve, *CGDIBrush::GetNull(), *CurrentPen()));
 }
 
 void CCompositeRC::DoPolygon(const T2DArrayPoint& points) { DoPolyPolygon(points, *SingleCount(points)); }
@@ -171,42 +198,18 @@ void CCompositeRC::DoPolyLine(const T2DArrayPoint& points) { DoPolyPolyline(poin
 
 void CCompositeRC::DoPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
     AddCoverage(points.GetBBox());
-    StrokePolyPolyLine(points, counts, false);
+    const Shape line(points, counts, false);
+    if (IsValidPen() && !points.empty() && TC_VERIFY(GetDevice()))
+        DrawLine(line, FindWay(line, *CGDIBrush::GetNull(), *CurrentPen()));
 }
 
 void CCompositeRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     AddCoverage(points.GetBBox());
-    if (points.empty())
-        return;
-    if (!HasFeatheredClip() && !IsMeshApplied() &&
-        CanDeviceSetBrushPenAndEdge(CurrentBrush(), GetPenToDraw())) {
-        DrawNatively({points, counts}, CurrentBrush(), GetPenToDraw());
-        return;
-    }
-    if (IsFlattenedInOne())
-        return DrawAsTransparent({points, counts});
-    const bool penFirst = IsDrawFirstPen();
-    if (penFirst)
-        StrokePolyPolyLine(points, counts, true);
-    FillPolyPolygon(points, counts, false);
-    if (!penFirst)
-        StrokePolyPolyLine(points, counts, true);
+    if (!points.empty() && TC_VERIFY(GetDevice()))
+        DrawShape({points, counts});
 }
 
-void CCompositeRC::StrokePolyPolyLine(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
-    if (!IsValidPen() || points.empty() || AbortDraw() || !TC_VERIFY(GetDevice()))
-        return;
-    const CEdgeSession noEdge(this, *CGDIPen::GetNull()); // edges belong to fills
-    if (!HasFeatheredClip() && !IsMeshApplied() &&
-        CanDeviceSetBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen()))
-        DrawNatively({points, counts, closed}, CGDIBrush::GetNull(), CurrentPen());
-    else if (IsPenAPicture() ||
-             IsFlattened(*CurrentPen(), false)) // each link of a chain would have the page drawn again
-        StrokeAsTransparent({points, counts, closed});
-    else
-        GenerateStroke(*FineShape(this, points), counts, closed);
-}
-
+// The outline of a line has no bands.
 void CCompositeRC::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     const CBrushSession ofPen(this, CurrentPen()->GetFill(), CurrentPen()->GetTransparency());
     const bool          hidden = SetRCFlag(RC_Flags::NullBrush, false);
@@ -218,30 +221,9 @@ void CCompositeRC::FillPolyPolygon(const T2DArrayPoint& points, const CArray<int
                                    bool gradientAsBitmap) {
     if (!IsValidBrush() || points.empty() || AbortDraw() || !TC_VERIFY(GetDevice()))
         return;
-    const Shape shape(points, counts);
-    if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull())) {
-        if (!IsMeshApplied())
-            return DrawNatively(shape, CurrentBrush(), CGDIPen::GetNull());
-        if (CurrentBrush()->IsSolid() || !BitmapDrawRequiresWarping()) { // there is nothing else to bend
-            T2DPolyPolygon bent(points, counts, true);
-            ApplyMeshStack(&bent.points, &bent.counts);
-            const UnwarpedSession unwarped(*this);
-            if (!bent.IsEmpty())
-                DrawNatively({bent.points, bent.counts}, CurrentBrush(), CGDIPen::GetNull());
-            return;
-        }
-    }
-
-    const CPenSession noPen(this, *CGDIPen::GetNull());
-    const Fill::Type  type = CurrentBrush()->GetFill()->GetType();
-    if (IsTransparentBrush() || HasFeatheredClip() || HasEdge())
-        DrawAsTransparent(shape);
-    else if (type == Fill::Solid)
-        SolidFillPolyPolygon(points, counts, CurrentBrush());
-    else if (type == Fill::Gradient && !gradientAsBitmap && !GetSettingsInForce().renderAsBitmap)
-        GradientFillPolyPolygon(points, counts);
-    else if (TC_VERIFY(type == Fill::Gradient || type == Fill::Other))
-        BitmapFill(shape);
+    const Shape           shape(points, counts);
+    const ShapeWay::Paint way = FindWay(shape, *CurrentBrush(), *CGDIPen::GetNull()).fill;
+    DrawFill(shape, gradientAsBitmap && way == ShapeWay::Bands ? ShapeWay::Colours : way);
 }
 
 void CCompositeRC::SolidFillPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts,

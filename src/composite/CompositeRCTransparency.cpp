@@ -406,8 +406,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
         return nullptr;
     }
     pageStart.ApplyTo(context);
-    const CDrawMode* const mode     = context.CurrentDrawMode();
-    const bool             negative = IsNegative(mode) && IsNegative(CurrentDrawMode());
+    const bool negative = IsNegative(context.CurrentDrawMode()) && IsNegative(CurrentDrawMode());
     if (negative) // it is that of the finished picture
         context.PushDrawMode(nullptr);
     context.SetRCFlag(RC_Flags::Flattening, true);
@@ -422,7 +421,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
     if (!Succeeded(context) || !bitmap)
         return nullptr;
     if (negative)
-        mode->ProcessBlended(bitmap.get(), nullptr);
+        CurrentDrawMode()->ProcessBlended(bitmap.get(), nullptr);
     if (whiteBackground && !IsCMYK())
         SetAlphaOpaque(*bitmap);
     if (withHoles) {
@@ -685,28 +684,28 @@ void CCompositeRC::DrawAsTransparent(const Shape& shape) {
         return;
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
-    if (ability == Transparency::Alpha && !IsFlattened(*CurrentBrush(), shape.curve) &&
-        !IsFlattened(*GetPenToDraw(), shape.curve)) {
-        DrawAsAlpha(shape);
-        return;
-    }
+    const bool blends =
+        IsFlattened(*CurrentBrush(), shape.curve) || IsFlattened(*GetPenToDraw(), shape.curve);
+    const PictureWay way =
+        FindPictureWay(GetRoadRules(shape.curve), blends, IsValidPen() || HasEdge(), ability);
+    if (!way.withPage)
+        return DrawAsAlpha(shape);
 
-    const CRect box     = GetShownBox(shape);
-    const bool  masked  = ability == Transparency::Mask && shape.curve;
-    const bool  reaches = IsValidPen() || HasEdge(); // beyond the path
-    const auto  draw    = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
+    const CRect box    = GetShownBox(shape);
+    const bool  masked = way.cut == PictureWay::Mask;
+    const auto  draw   = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
     if (const auto part = TakeFlattened(box)) {
         const AtScopeEnd whole([&] { band = std::nullopt; });
         CBitmap&         bitmap = *part->picture.bitmap;
         band                    = Raster{bitmap.Size(), {CPoint(), bitmap.Size()}, part->onDevice};
         const auto place        = [&] { PlaceOnDevice(part->picture, part->onDevice); };
         if (!masked || MaskByCoverage(bitmap, box, -1, draw))
-            masked || reaches ? place() : DrawInside(shape, place);
+            way.cut == PictureWay::Shape ? DrawInside(shape, place) : place();
         return;
     }
     PlaceMade(
         box, -1, [&] { return Flatten(box, -1, masked ? draw : Drawing()); },
-        masked || reaches ? nullptr : &shape);
+        way.cut == PictureWay::Shape ? &shape : nullptr);
 }
 
 } // namespace TovixGDI

@@ -179,21 +179,13 @@ void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts
     PushClipCurveArea(outline, parameters);
 }
 
-// The outline of a solid or dashed line can be filled with a colour that has alpha, unless line or fill is
-// flattened.
-bool CSWFRC::IsPenBetterAsBitmap() const {
-    const CGDIPen&    pen   = *CurrentPen();
-    const CLineStyle& style = *pen.GetLineStyle();
-    const bool        plain = IsFlat(pen) &&
-                       (style.IsKindOf(CLineStyleSolid::GetThisClass()) ||
-                        style.IsKindOf(CLineStyleDashed::GetThisClass())) &&
-                       !style.HasValidPressureProfile() && !HasPaperTexture() && !IsFlattened(pen, true) &&
-                       !IsFlattened(*CurrentBrush(), true);
-    return !plain && CMotionRC::IsPenBetterAsBitmap();
-}
-
 // A movie can number 65,535 shapes, of which each object of a chain would be one or more.
-bool CSWFRC::IsPenAPicture() const { return IsLaidByPoints(*LineStyle()) || CMotionRC::IsPenAPicture(); }
+RoadRules CSWFRC::GetRoadRules(bool isCurve) const {
+    RoadRules rules       = CMotionRC::GetRoadRules(isCurve);
+    rules.clearOutlines   = !HasPaperTexture();
+    rules.chainsAsPicture = true;
+    return rules;
+}
 
 const CGDIBrush* CSWFRC::GetBrushForDevice(const CGDIBrush* brush) { return FoldOpacity(brush, foldedBrush); }
 const CGDIPen*   CSWFRC::GetPenForDevice(const CGDIPen* pen) { return FoldOpacity(pen, foldedPen); }
@@ -213,7 +205,7 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
         const auto line = [&] {
             const CBrushSession         noBrush(this, *CGDIBrush::GetNull());
             std::optional<CEdgeSession> noEdge; // with one, holes run the other way round, and their pictures
-            if (!IsPenAPicture())
+            if (!IsLaidByPoints(style) && !IsPaintedIntoBitmap(style))
                 noEdge.emplace(this, *CGDIPen::GetNull());
             DoPolyCurve(curve);
         };

@@ -80,8 +80,7 @@ protected:
     CRect        GetShownArea() const override;
     PictureLimit GetPictureLimit() const override;
 
-    bool             IsPenBetterAsBitmap() const override;
-    bool             IsPenAPicture() const override;
+    RoadRules        GetRoadRules(bool isCurve) const override;
     const CGDIBrush* GetBrushForDevice(const CGDIBrush*) override;
     const CGDIPen*   GetPenForDevice(const CGDIPen*) override;
 

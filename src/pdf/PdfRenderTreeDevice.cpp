@@ -8,16 +8,6 @@
 #include <numeric>
 
 namespace TovixGDI {
-namespace {
-
-// Does it cover whatever lies beneath?
-bool IsOpaquePaint(const CAttributeBundle& paint) {
-    const CFill& fill = *paint.GetFill();
-    return fill.GetType() > Fill::Solid && !fill.IsBlank() && fill.GetBlendMode() == Fill::Normal &&
-           !fill.HasAlphaChannel() && paint.GetTransparency()->IsNone();
-}
-
-} // namespace
 
 const RenderTreeDeviceSettings* PdfRenderTreeDevice::GetSettings() const {
     return pdf->CCompositeDevice::GetPDFSettings();
@@ -45,27 +35,10 @@ void PdfRenderTreeDevice::CheckPaintWarnings(const CGDIBrush* brush, const CGDIP
 
 DevicePenBrushAction::Type PdfRenderTreeDevice::GetPenBrushAction(const CGDIBrush* brush, const CGDIPen* pen,
                                                                   bool closed, bool text) {
-    using namespace DevicePenBrushAction;
-    const Type action = pdf->GetPenBrushAction(brush, pen, closed, text);
-    if (!(action & Raster) || !brush || !pen || !MayClip())
-        return action;
-
-    // Where nothing but the colours are too many, only they become a picture.
-    const CGDIBrush* const noBrush = CGDIBrush::GetNull();
-    const CGDIPen* const   noPen   = CGDIPen::GetNull();
-    const bool fill = IsOpaquePaint(*brush) && pdf->GetPenBrushAction(brush, noPen, closed, text) & Raster;
-    const bool line = IsOpaquePaint(*pen) && pdf->GetPenBrushAction(noBrush, pen, closed, text) & Raster;
-    if (!fill && !line)
-        return action;
-    const CGDIBrush plainBrush(nullptr, nullptr, brush->GetEdge());
-    const CGDIPen   plainPen(nullptr, nullptr, pen->GetLineStyle());
-    const Type      others =
-        pdf->GetPenBrushAction(fill ? &plainBrush : brush, line ? &plainPen : pen, closed, text);
-    if (others & Raster)
-        return action;
-    return others | Apart | (fill ? Type(FillAsPicture) : 0) |
-           (line ? Type(LineAsPicture | LineAsPolygons) : 0);
+    return pdf->GetPenBrushAction(brush, pen, closed, text);
 }
+
+bool PdfRenderTreeDevice::CutsPictures() const { return MayClip(); }
 
 DeviceBitmapAction::Type PdfRenderTreeDevice::GetBitmapAction(const CBitmap* bitmap, const CRect& rect,
                                                               const CGDIBrush* brush) {

@@ -24,6 +24,7 @@ public:
     void                       CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) override;
     DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                  bool text) override;
+    bool                       CutsPictures() const override;
     DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) override;
 
     void OutputWarning(const CString&) override; // to the PDF device, which the host asks

@@ -60,8 +60,8 @@ const std::string gold = goldSpace + "setcolorspace ";
 
 } // namespace
 
-// Not its marks, nor the cells of its letters
-TEST(EpsImport, ThePageFillsAFrame) {
+// Stored frames were made from that box.
+TEST(EpsImport, TheBoxIsThatOfTheMarksUntilThePageIsToFillAFrame) {
     for (const std::string program :
          {"/Helvetica findfont 30 scalefont setfont 5 5 moveto (xx) show showpage",
           "60 6 6 6 rectfill showpage", "0 0 300 300 rectfill showpage"}) {
@@ -69,8 +69,11 @@ TEST(EpsImport, ThePageFillsAFrame) {
         ASSERT_TRUE(document);
         EXPECT_EQ(document->GetBBox(), CRect(0, -36000, 72000, 0));
     }
-    EXPECT_EQ(Imported(Program("60 6 6 6 rectfill showpage", {}))->GetBBox(),
-              CRect(60000, -12000, 66000, -6000));
+    constexpr CRect mark(60000, -12000, 66000, -6000);
+    const File      file = Program("60 6 6 6 rectfill showpage");
+    EXPECT_EQ(ImportEPS(file, nullptr, nullptr)->GetBBox(), mark);
+    EXPECT_EQ(FilterEPS().LoadTMF(file, nullptr)->GetBBox(), mark);
+    EXPECT_EQ(Imported(Program("60 6 6 6 rectfill showpage", {}))->GetBBox(), mark);
 }
 
 TEST(EpsImport, EveryKindOfMarkLooksAsGhostscriptDrawsIt) {

@@ -3,7 +3,7 @@
 #include "src/colour/InkPictureLog.h"
 #include "src/rendertree/RenderTreeVisitor.h"
 #include "src/rendertree/output/OutputErrors.h"
-#include "src/rendertree/output/RenderTreeDevice.h"
+#include "src/rendertree/output/ShapeWay.h"
 
 class TCProgress;
 
@@ -109,18 +109,18 @@ private:
 
     void                  Fail(const OutputError::Cause&);
     Kernel::CPtr<CBitmap> OnCreateFailed(const OutputError::Cause&);
-    bool                  NeedsIncludeBackground(const TreeNode*) const;
+    PictureWay            GetPictureWay(const TreeNode&, bool reaches) const;
     std::vector<CRect>    GetDeviceTiles(bool cmyk, const CRect&) const;
     Kernel::CPtr<CBitmap> MakeBitmap(const TreeNode*, const CRect&, bool withBackground, bool cmyk,
                                      bool onPaper = false);
     Kernel::CPtr<CBitmap> MakeTile(const TreeNode*, const CRect&, bool withBackground, bool cmyk,
-                                   bool clipped);
+                                   bool masked);
 
     void VisitShape(GraphicOutputContext&);
-    void OutputGraphic(GraphicOutputContext&, DevicePenBrushAction::Type);
-    void OutputGraphicInUnits(GraphicOutputContext&, DevicePenBrushAction::Type);
-    void OutputText(GraphicOutputContext&, DevicePenBrushAction::Type, bool supported);
-    void OutputTextAsCurves(const TreeNodeText&, const TreeNodeText& drawn, DevicePenBrushAction::Type);
+    void OutputGraphic(GraphicOutputContext&);
+    void OutputGraphicInUnits(GraphicOutputContext&);
+    void OutputText(GraphicOutputContext&, bool supported);
+    void OutputTextAsCurves(const TreeNodeText&, const TreeNodeText& drawn, const ShapeWay&);
     void OutputGraphicAsRaster(GraphicOutputContext&);
     void Flatten(GraphicOutputContext&) const;
     void DistortGeometry(GraphicOutputContext&) const;

@@ -17,8 +17,6 @@
 
 namespace TovixGDI {
 
-using namespace DevicePenBrushAction;
-
 namespace {
 
 // Nothing is erased from paper, and what can be erased goes to the device in one piece.
@@ -42,8 +40,8 @@ struct DeviceRenderTreeVisitor::GraphicOutputContext {
     int                 polygons = 0;
     bool                closed   = false;
 
-    Type action            = Native;
-    bool distortLineStyles = false, distorted = false;
+    ShapeWay way{};
+    bool     distortLineStyles = false, distorted = false;
 
     std::shared_ptr<const T2DPolyPolygon> own{};
     std::optional<T2DPolyPolygon>         area{}; // of an open path that is bent: its closing line bends too
@@ -106,53 +104,47 @@ void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
     if (IsAborting() || rasterised == &node)
         return;
     device->SetWorldTransform(shape.drawn->GetTransform());
-    Type action =
-        device->GetPenBrushAction(shape.drawn->GetBrush(), shape.drawn->GetPen(), shape.closed, shape.text);
-
-    // Only the replay can bend a fill.
-    const auto varies = [](const CAttributeBundle* paint) {
-        return paint->GetFill()->GetType() > Fill::Solid || paint->GetTransparency()->GetType() > Fill::Solid;
+    const CGDIBrush& brush  = *shape.drawn->GetBrush();
+    const CGDIPen&   pen    = *shape.drawn->GetPen();
+    ShapePaint       paint  = DescribePaint(brush, pen);
+    const auto       varies = [](const CAttributeBundle& attribute) {
+        return attribute.GetFill()->GetType() > Fill::Solid ||
+               attribute.GetTransparency()->GetType() > Fill::Solid;
     };
-    if ((varies(node.GetBrush()) || varies(node.GetPen())) &&
-        std::ranges::any_of(distortions,
-                            [](auto* around) { return around->GetDistortion()->IsDistortFills(); }))
-        action = Raster;
-
-    // Bands are opaque, and overlap. What a gradient's own adjustments do is for the replay to say, too.
-    if (const CGDIBrush& brush = *node.GetBrush();
-        action & Bands && brush.GetFill()->GetType() == Fill::Gradient &&
-        (brush.IsTransparent() || brush.GetBlendMode() != Fill::Normal || brush.GetFill()->GetShade() != 0 ||
-         brush.GetFill()->GetReColour()))
-        action = Raster;
-
-    if (action & Raster) {
+    paint.isSoft = (varies(brush) || varies(pen)) && std::ranges::any_of(distortions, [](auto* around) {
+                       return around->GetDistortion()->IsDistortFills();
+                   });
+    shape.way    = FindShapeWay(GetRulesOfPages(device->CutsPictures()), paint, settings->GetTransparency(),
+                                [&](const CGDIBrush& inside, const CGDIPen& outline) {
+        return device->GetPenBrushAction(&inside, &outline, shape.closed, shape.text);
+    });
+    if (shape.way.parts == ShapeWay::InOne) {
         OutputGraphicAsRaster(shape);
         return;
     }
     if (const TreeNodeText* const text = shape.text) {
         device->CheckFontWarnings(text->GetFont());
-        OutputText(
-            shape, action,
-            device->SupportsText(text->GetFont(), text->GetText(), text->GetGlyphs(), node.GetTransform()));
+        OutputText(shape, device->SupportsText(text->GetFont(), text->GetText(), text->GetGlyphs(),
+                                               node.GetTransform()));
     } else {
-        OutputGraphic(shape, action);
+        OutputGraphic(shape);
     }
     OnVisitNode(&node, unitsOfANode);
 }
 
-void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, Type action, bool supported) {
-    shape.action = action;
-    const bool mayStayText =
-        !HasDistortions() && !shape.node->GetState().drawTextAsVector && !(action & ~(Native | Apart));
+void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, bool supported) {
+    const ShapeWay& way         = shape.way;
+    const bool      mayStayText = !HasDistortions() && !shape.node->GetState().drawTextAsVector &&
+                             std::max(way.fill, way.line) <= ShapeWay::Own && way.path == ShapeWay::AsLine;
     const auto outputAsText = [&] {
-        action& Apart ? OutputPenAndFill(shape)
-                      : DrawGeometry(shape, shape.drawn->GetBrush(), shape.drawn->GetPen());
+        way.parts == ShapeWay::Apart ? OutputPenAndFill(shape)
+                                     : DrawGeometry(shape, shape.drawn->GetBrush(), shape.drawn->GetPen());
     };
     if (supported && mayStayText)
         return outputAsText();
     const bool turned = EnlargedText::IsTurned(*shape.text->GetFont());
     if (!turned && !EnlargedText::IsNeededFor(*shape.text->GetFont()))
-        return OutputTextAsCurves(*shape.text, *shape.text, action);
+        return OutputTextAsCurves(*shape.text, *shape.text, way);
 
     const EnlargedText enlarged(shape.text->GetRun(), *shape.text->GetFont());
     const T2DLtGeneral toPage = enlarged.toPlace + shape.node->GetTransform();
@@ -168,19 +160,20 @@ void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, Type actio
             return outputAsText();
         }
     }
-    OutputTextAsCurves(*shape.text, large, action);
+    OutputTextAsCurves(*shape.text, large, way);
 }
 
 void DeviceRenderTreeVisitor::OutputTextAsCurves(const TreeNodeText& node, const TreeNodeText& drawn,
-                                                 Type action) {
+                                                 const ShapeWay& way) {
     const auto output = [&](const T2DPolyCurve& curve, const TreeNodeGraphic& paint) {
         GraphicOutputContext outline{.node     = &node,
                                      .drawn    = &paint,
                                      .fillMode = RenderTargetFillMode::Winding,
                                      .curve    = &curve,
-                                     .closed   = true};
+                                     .closed   = true,
+                                     .way      = way};
         if (!curve.IsEmpty() && !IsAborting() && rasterised != &node)
-            OutputGraphic(outline, action);
+            OutputGraphic(outline);
     };
     if (drawn.GetPen()->IsNone()) // translucent letters would be darker where they meet
         return output(GetTextCurve(drawn.GetRun(), *drawn.GetFont()), drawn);
@@ -200,25 +193,27 @@ void DeviceRenderTreeVisitor::OutputTextAsCurves(const TreeNodeText& node, const
     }
 }
 
-void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type action) {
+void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape) {
     if (HasDistortions())
-        InFineUnits(shape, [&](GraphicOutputContext& fine) { OutputGraphicInUnits(fine, action); });
+        InFineUnits(shape, [&](GraphicOutputContext& fine) { OutputGraphicInUnits(fine); });
     else
-        OutputGraphicInUnits(shape, action);
+        OutputGraphicInUnits(shape);
 }
 
-void DeviceRenderTreeVisitor::OutputGraphicInUnits(GraphicOutputContext& shape, Type action) {
-    if (shape.curve &&
-        IsWiderThanBends(*shape.drawn->GetPen(), shape.curve->curves, shape.drawn->GetTransform()))
-        action |= LineAsPolygons;
+void DeviceRenderTreeVisitor::OutputGraphicInUnits(GraphicOutputContext& shape) {
+    shape.distortLineStyles = IsDistortLineStyles();
+    if (shape.distortLineStyles ||
+        (shape.curve &&
+         IsWiderThanBends(*shape.drawn->GetPen(), shape.curve->curves, shape.drawn->GetTransform()))) {
+        shape.way.path  = ShapeWay::AsOutline;
+        shape.way.parts = ShapeWay::Apart;
+    }
     if (shape.curve && !device->SupportsPolyCurve(shape.curve))
         Flatten(shape);
-    shape.distortLineStyles = IsDistortLineStyles();
-    shape.action            = shape.distortLineStyles ? action | EndsAsPolygons | LineAsPolygons : action;
     if (!shape.distortLineStyles)
         DistortGeometry(shape);
 
-    if (shape.area || shape.action & (Apart | EndsAsPolygons | LineAsPolygons | Bands))
+    if (shape.area || shape.way.parts == ShapeWay::Apart)
         OutputPenAndFill(shape);
     else
         DrawGeometry(shape, shape.drawn->GetBrush(), shape.drawn->GetPen());
@@ -236,9 +231,9 @@ void DeviceRenderTreeVisitor::OutputGraphicAsRaster(GraphicOutputContext& shape)
     const bool whole = !dynamic_cast<const TreeNodeText*>(node) &&
                        !dynamic_cast<const TreeNodeOutline*>(node) &&
                        !dynamic_cast<const TreeNodePolyPolyCurve*>(node);
-    bool pushed = false;
-    if (whole && settings->GetTransparency() != RenderTreeDeviceSettings::Transparency::Alpha &&
-        node->GetPen()->IsNone() && !node->GetBrush()->HasEdge()) {
+    const bool reaches = !node->GetPen()->IsNone() || node->GetBrush()->HasEdge();
+    bool       pushed  = false;
+    if (whole && GetPictureWay(*node, reaches).cut == PictureWay::Shape) {
         DistortGeometry(shape);
         shape.TakeArea();
         pushed = PushGeometryClip(shape);
@@ -311,7 +306,7 @@ void DeviceRenderTreeVisitor::OutputPenAndFill(GraphicOutputContext& shape) {
     const auto           stroke = [&] {
         if (pen->IsNone() || rasterised == shape.node)
             return;
-        if (shape.action & (EndsAsPolygons | LineAsPolygons))
+        if (shape.way.path != ShapeWay::AsLine)
             OutputStroke(shape);
         else
             DrawGeometry(shape, CGDIBrush::GetNull(), pen);
@@ -328,9 +323,9 @@ void DeviceRenderTreeVisitor::OutputPenAndFill(GraphicOutputContext& shape) {
 void DeviceRenderTreeVisitor::OutputFill(GraphicOutputContext shape) {
     DistortGeometry(shape);
     shape.TakeArea();
-    if (shape.action & FillAsPicture)
+    if (shape.way.fill == ShapeWay::Colours)
         OutputFillAsPicture(shape);
-    else if (shape.action & Bands && !shape.drawn->GetBrush()->GetFill()->IsSolid())
+    else if (shape.way.fill == ShapeWay::Bands)
         OutputFillAsBands(shape);
     else
         DrawGeometry(shape, shape.drawn->GetBrush(), CGDIPen::GetNull());
@@ -475,7 +470,7 @@ void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     Flatten(shape);
     const CGDIPen&       pen   = *shape.drawn->GetPen();
     const bool           inOne = ShowsOverlaps(pen);
-    const bool           body  = shape.action & LineAsPolygons || inOne;
+    const bool           body  = shape.way.path == ShapeWay::AsOutline || inOne;
     COutlineLineVisitor  outlines(!body, !body, true);
     const T2DPolyPolygon path   = shape.GetPolygons();
     const T2DLtGeneral&  toPage = shape.drawn->GetTransform();
@@ -513,7 +508,7 @@ void DeviceRenderTreeVisitor::DrawLineStylePolygon(const GraphicOutputContext& s
     if (shape.distortLineStyles)
         DistortPolyPolygon(bent = polygons, shape.drawn, true);
     const T2DPolyPolygon& line = shape.distortLineStyles ? bent : polygons;
-    if (!(shape.action & LineAsPicture))
+    if (shape.way.line != ShapeWay::Colours)
         return DrawFilledPolyPolygon(line, paint, fillMode);
     if (line.IsEmpty())
         return;

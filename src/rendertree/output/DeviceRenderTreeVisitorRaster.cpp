@@ -87,10 +87,9 @@ bool DeviceRenderTreeVisitor::IsCMYK(const TreeNode* node) const {
     return space == ColourSpace::Native && node->IsCMYKPreferred();
 }
 
-// What blends sees the paper at least.
-bool DeviceRenderTreeVisitor::NeedsIncludeBackground(const TreeNode* node) const {
-    return node->UsesBlendModes() ||
-           (settings->GetTransparency() != Transparency::Alpha && !node->IsDrawnFirst());
+PictureWay DeviceRenderTreeVisitor::GetPictureWay(const TreeNode& node, bool reaches) const {
+    return FindPictureWay(GetRulesOfPages(device->CutsPictures()), node.UsesBlendModes(), reaches,
+                          settings->GetTransparency());
 }
 
 CRect DeviceRenderTreeVisitor::GetDeviceBBox(const TreeNode* node, const CRect& window) const {
@@ -142,7 +141,10 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         return;
     }
 
-    const bool         background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
+    const PictureWay way = GetPictureWay(*node, !clipped);
+    // What blends sees the paper at least.
+    const bool         background = way.withPage && (node->UsesBlendModes() || !node->IsDrawnFirst());
+    const bool         masked = way.cut == PictureWay::Mask && !node->UsesBlendErase(), cmyk = IsCMYK(node);
     std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
     PlatePasses        passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode(),
                        device->GetOverprint());
@@ -175,7 +177,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
             const AtScopeEnd       restore([&] { mode ? device->SetDrawMode(own) : void(); });
             if (mode)
                 device->SetDrawMode(mode);
-            return ConvertBitmap(MakeTile(node, rect, background, IsCMYK(node), clipped), nullptr, true);
+            return ConvertBitmap(MakeTile(node, rect, background, IsCMYK(node), masked), nullptr, true);
         });
         if (!picture.bitmap)
             return;
@@ -207,15 +209,13 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 
 // With the alpha that the device can use. One that holds its background must hide that background.
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, const CRect& rect,
-                                                        bool withBackground, bool cmyk, bool clipped) {
-    const Transparency ability = settings->GetTransparency();
-    const auto         bitmap  = MakeBitmap(node, rect, withBackground, cmyk, withBackground);
-    if (!bitmap || (ability == Transparency::Alpha && !withBackground))
+                                                        bool withBackground, bool cmyk, bool masked) {
+    const auto bitmap = MakeBitmap(node, rect, withBackground, cmyk, withBackground);
+    if (!bitmap || (settings->GetTransparency() == Transparency::Alpha && !withBackground))
         return bitmap;
 
     Kernel::CPtr<CBitmap> coverage;
-    if (!clipped && (ability == Transparency::Strip || ability == Transparency::Mask) &&
-        !node->UsesBlendErase())
+    if (masked)
         coverage = withBackground ? MakeBitmap(node, rect, false, cmyk) : bitmap->Clone();
     if (!withBackground)
         Kernel::BlendMatteWithAlpha(*bitmap, cmyk ? 0 : 0xFFFFFF);

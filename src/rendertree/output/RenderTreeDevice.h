@@ -24,9 +24,7 @@ enum : Type {
     Apart          = 4,  // fill and line in two calls
     EndsAsPolygons = 8,  // the device draws the body of the line
     LineAsPolygons = 16, // ends and body
-    Bands          = 32, // a gradient as polygons of one colour each
-    FillAsPicture  = 64, // of all colours, inside the sharp shape
-    LineAsPicture  = 128 // likewise
+    Bands          = 32  // a gradient as polygons of one colour each
 };
 } // namespace DevicePenBrushAction
 
@@ -58,7 +56,8 @@ public:
     virtual void          CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) {
     } // for what it gets as bands or raster
     virtual DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
-                                                         bool text)                                    = 0;
+                                                         bool text) = 0;
+    virtual bool                       CutsPictures() const { return false; } // by sharp shapes, for Raster
     virtual DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) = 0;
 
     // ---- State. Brush and pen are borrowed, and good for the next drawing call only.

@@ -1,7 +1,7 @@
 #include "src/rendertree/output/RenderTreeOptimizer.h"
 
 #include "src/rendertree/RenderTree.h"
-#include "src/rendertree/output/RenderTreeDevice.h"
+#include "src/rendertree/output/ShapeWay.h"
 
 #include <algorithm>
 
@@ -47,10 +47,15 @@ void RenderTreeOptimizer::VisitRoot(TreeNodeRoot* root) {
 
 bool RenderTreeOptimizer::NeedsRaster(const TreeNode& node) const {
     device->SetWorldTransform(node.GetTransform());
-    if (const TreeNodeGraphic* const graphic = node.AsGraphic())
-        return device->GetPenBrushAction(graphic->GetBrush(), graphic->GetPen(), false,
-                                         dynamic_cast<const TreeNodeText*>(graphic)) &
-               DevicePenBrushAction::Raster;
+    if (const TreeNodeGraphic* const graphic = node.AsGraphic()) {
+        const bool text = dynamic_cast<const TreeNodeText*>(graphic);
+        const auto ask  = [&](const CGDIBrush& brush, const CGDIPen& pen) {
+            const auto action = device->GetPenBrushAction(&brush, &pen, false, text);
+            return action & DevicePenBrushAction::Raster ? action : DevicePenBrushAction::Native;
+        };
+        const ShapePaint paint = DescribePaint(*graphic->GetBrush(), *graphic->GetPen());
+        return FindShapeWay(GetRulesOfPages(device->CutsPictures()), paint, {}, ask).parts == ShapeWay::InOne;
+    }
     const TreeNodeBitmap* const picture = node.AsBitmap();
     return picture &&
            device->GetBitmapAction(picture->GetBitmap().get(), picture->GetRect(), picture->GetBrush()) &

@@ -1,0 +1,136 @@
+#include "src/rendertree/output/ShapeWay.h"
+
+#include "src/lines/LineStyleChain.h"
+#include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleSolid.h"
+#include "src/strokes/LineStyleStroke.h"
+
+namespace TovixGDI {
+
+using namespace DevicePenBrushAction;
+
+namespace {
+
+using Transparency = RenderTreeDeviceSettings::Transparency;
+
+// A context flattens what is drawn so far, the present shape with it. One that is translucent and that
+// already lies in the picture of the other part would be painted twice.
+bool IsFlattenedInOne(const ShapePaint& shape, Transparency ability) {
+    return !shape.pen.IsNone() &&
+           ((shape.flatFill && shape.clearLine) ||
+            (shape.clearFill && shape.pen.GetLineStyle()->IsStroke() && ability != Transparency::Alpha) ||
+            (shape.flatLine && shape.pen.IsDrawnBeforeFill() && (shape.clearFill || shape.hasEdge)));
+}
+
+bool IsPlain(const CGDIPen& pen) {
+    const CLineStyle& style        = *pen.GetLineStyle();
+    const CFill&      transparency = *pen.GetTransparency();
+    return pen.GetFill()->IsSolid() && (transparency.IsNone() || transparency.IsSolid()) &&
+           (style.IsKindOf(CLineStyleSolid::GetThisClass()) ||
+            style.IsKindOf(CLineStyleDashed::GetThisClass())) &&
+           !style.HasValidPressureProfile();
+}
+
+bool IsClearLineAPicture(const RoadRules& road, const ShapePaint& shape, Transparency ability) {
+    const CLineStyle& style = *shape.pen.GetLineStyle();
+    if (road.clearOutlines && IsPlain(shape.pen) && !shape.flatFill && !shape.flatLine)
+        return false;
+    return road.clearLinesAsPicture && shape.clearLine && !IsStrokeOfShapes(style) &&
+           (ability == Transparency::Alpha || ability == Transparency::Mask || style.IsStroke());
+}
+
+ShapeWay::Paint FindFill(const RoadRules& road, const ShapePaint& shape, Type action) {
+    if (shape.brush.IsNone())
+        return ShapeWay::None;
+    if (action & Raster)
+        return shape.clearFill || shape.hasEdge || shape.isSoft || !road.cutsPictures ? ShapeWay::Picture
+                                                                                      : ShapeWay::Colours;
+    if (!(action & Bands) || shape.brush.GetFill()->IsSolid())
+        return ShapeWay::Own;
+    // Which are opaque, and overlap
+    return shape.clearFill || shape.changesBands ? ShapeWay::Picture : ShapeWay::Bands;
+}
+
+void FindLine(ShapeWay& way, const RoadRules& road, const ShapePaint& shape, Transparency ability,
+              const AskDevice& ask, Type action) {
+    if (shape.pen.IsNone())
+        return;
+    const CLineStyle& style = *shape.pen.GetLineStyle();
+    way.line                = ShapeWay::Own;
+    way.path                = action & (LineAsPolygons | Raster) ? ShapeWay::AsOutline
+                              : action & EndsAsPolygons          ? ShapeWay::EndsApart
+                                                                 : ShapeWay::AsLine;
+    if (!(action & Raster))
+        return;
+    if (road.asksAsOpen) {
+        if ((road.clearLinesAsPicture && shape.isSoft) || IsClearLineAPicture(road, shape, ability))
+            way.line = ShapeWay::Picture, way.path = ShapeWay::AsLine;
+        else if (shape.flatLine || IsPaintedIntoBitmap(style) ||
+                 (road.chainsAsPicture && IsLaidByPoints(style)))
+            way.line = ShapeWay::Picture;
+    } else {
+        const CGDIPen plain(nullptr, nullptr, &style);
+        way.line = shape.clearLine || !road.cutsPictures || ask(*CGDIBrush::GetNull(), plain) & Raster
+                       ? ShapeWay::Picture
+                       : ShapeWay::Colours;
+    }
+}
+
+} // namespace
+
+ShapePaint DescribePaint(const CGDIBrush& brush, const CGDIPen& pen) {
+    const auto isClear = [](const CAttributeBundle& paint) {
+        const CFill& fill = *paint.GetFill();
+        return fill.IsBlank() || fill.GetBlendMode() != Fill::Normal || fill.HasAlphaChannel() ||
+               !paint.GetTransparency()->IsNone();
+    };
+    const CFill& fill = *brush.GetFill();
+    return {.brush        = brush,
+            .pen          = pen,
+            .clearFill    = isClear(brush) || brush.HasEdge(),
+            .clearLine    = isClear(pen),
+            .changesBands = fill.GetShade() != 0 || fill.GetReColour()};
+}
+
+ShapeWay FindShapeWay(const RoadRules& road, const ShapePaint& shape, Transparency ability,
+                      const AskDevice& ask) {
+    const bool soft = shape.hasEdge || shape.isSoft;
+    const Type both = soft ? Type(Raster) : ask(shape.brush, shape.pen);
+    ShapeWay   way{shape.brush.IsNone() ? ShapeWay::None : ShapeWay::Own,
+                 shape.pen.IsNone() ? ShapeWay::None : ShapeWay::Own};
+    if (both == Native)
+        return way;
+
+    way.parts = ShapeWay::InOne;
+    if ((soft && (road.clearPartsInOne || road.takesOtherAlong)) ||
+        (both & Raster && !road.cutsPictures && road.takesOtherAlong) ||
+        (road.asksAsOpen && IsFlattenedInOne(shape, ability)) ||
+        (road.clearPartsInOne && shape.clearFill && !shape.pen.IsNone() &&
+         IsClearLineAPicture(road, shape, ability)))
+        return way;
+
+    Type fill = both, line = both;
+    if (both & Raster) { // which part is it?
+        if (!soft && !shape.brush.IsNone() && !shape.pen.IsNone())
+            fill = ask(shape.brush, *CGDIPen::GetNull());
+        if (!shape.isSoft && !shape.pen.IsNone() && (shape.hasEdge || !shape.brush.IsNone()))
+            line = ask(*CGDIBrush::GetNull(), shape.pen);
+    }
+    way.fill = FindFill(road, shape, fill);
+    FindLine(way, road, shape, ability, ask, line);
+    if (!road.takesOtherAlong || (way.fill != ShapeWay::Picture && way.line != ShapeWay::Picture))
+        way.parts = ShapeWay::Apart;
+    return way;
+}
+
+PictureWay FindPictureWay(const RoadRules& road, bool blends, bool reaches, Transparency ability) {
+    if (ability == Transparency::Alpha && !blends)
+        return {};
+    const bool masks = ability == Transparency::Mask || (road.masksLines && ability == Transparency::Strip);
+    if (masks && (road.masksShapes || (road.masksLines && reaches)))
+        return {true, PictureWay::Mask};
+    return {true, reaches || (road.masksLines && ability == Transparency::Alpha) ? PictureWay::Whole
+                                                                                 : PictureWay::Shape};
+}
+
+} // namespace TovixGDI
