@@ -14,6 +14,7 @@
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleNone.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/lines/Step.h"
 #include "src/movies/ExportSteps.h"
 #include "src/movies/SWFRC.h"
 #include "src/render/DrawingSessions.h"
@@ -109,8 +110,8 @@ std::optional<bool> UniteOverlaps(T2DPolyPolygon& rings) {
     return true;
 }
 
-// Players show nothing of a line without a length. Of one that is a twip long they show the dot that its
-// round caps make.
+// Players show nothing of a line that is shorter than a twip. Of one that is as long they show the dot that
+// its round caps make.
 bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
     return !closed && points.size() > 1 && pen.GetLineStyle()->GetLineCap() == CLineStyle::Round &&
            std::ranges::all_of(points, [&](CPoint point) { return point == points[0]; });
@@ -207,8 +208,10 @@ bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
     T2DPolyPolygon shape;
     for (const int count : std::span(counts, std::max(polygons, 0)))
         if (count > 0) {
-            shape.points.insert(shape.points.end(), points, points + count);
-            shape.counts.push_back(count);
+            if (HasLength({points, size_t(count)})) {
+                shape.points.insert(shape.points.end(), points, points + count);
+                shape.counts.push_back(count);
+            }
             points += count;
         }
     if (shape.IsEmpty() || IsSqueezed())
@@ -230,7 +233,9 @@ bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
            DrawAsBitmap(shape.points, shape.counts);
 }
 
-bool CSWFDevice::PolyCurve(const T2DPolyCurve& curves) {
+bool CSWFDevice::PolyCurve(const T2DPolyCurve& given) {
+    T2DPolyCurve curves = given;
+    std::erase_if(curves.curves, [](const T2DCurve& curve) { return !HasLength(curve.points); });
     if (curves.IsEmpty() || IsSqueezed())
         return true;
     AssessFillsAndPensAndTransparency(curves.IsClosed());

@@ -17,6 +17,7 @@
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolidPressureHelper.h"
+#include "src/lines/Step.h"
 #include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
@@ -440,7 +441,7 @@ std::span<const CPoint> CPDFDevice::WithoutStrayDash(std::span<const CPoint> poi
 // Without kinds, a polygon
 void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE> kinds, bool closed,
                             const T2DLtGeneral& map, PathUse use) {
-    if (points.empty() || (use == PathUse::Fill && LiesInALine(points)))
+    if (!HasLength(points) || (use == PathUse::Fill && LiesInALine(points)))
         return;
     if (map != T2DLtGeneral()) {
         if (!map.ApplyTo(T2DDblPoint(1, 1)).IsFinite()) // rounding would hide it

@@ -10,6 +10,7 @@
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/lines/PenLines.h"
+#include "src/lines/Step.h"
 #include "src/print/PassThrough.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/print/WindowsMetaFileRC.h"
@@ -349,7 +350,7 @@ T2DPolyDblCurve CPrinterRCModeDraw::GetPath(const PrintedCall& call, bool closed
         return ToDevice(GetMiddleLine(*call.points, *call.counts, closed), closed, width);
     T2DPolyDblCurve path;
     for (const T2DCurve& curve : call.curves->curves.curves) {
-        if (curve.points.empty())
+        if (!HasLength(curve.points))
             continue;
         T2DDblCurve& line = path.curves.emplace_back();
         line.points.assign(curve.points.begin(), curve.points.end());
@@ -366,7 +367,7 @@ T2DPolyDblCurve CPrinterRCModeDraw::ToDevice(T2DPolyPolygon lines, bool closed, 
     T2DPolyDblCurve path;
     context.ApplyMeshStack(&lines.points, &lines.counts);
     lines.ForEachPolygon([&](std::span<const CPoint> polygon) {
-        if (polygon.size() < 2)
+        if (!HasLength(polygon))
             return;
         T2DDblCurve& line = path.curves.emplace_back();
         line.points.assign(polygon.begin(), polygon.end());

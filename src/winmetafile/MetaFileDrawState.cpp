@@ -14,6 +14,7 @@
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/lines/Step.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/BorrowingSessions.h"
 
@@ -45,6 +46,12 @@ T2DCurve Mapped(const T2DDblCurve& figure, const T2DLtGeneral& transform, bool c
     if (close && !curve.closed)
         curve.AddClose();
     return curve;
+}
+
+// Here a line from a point to itself is a dot if its pen is round. In a page only one with a length is.
+void KeepDot(std::span<CPoint> line, const CGDIPen* pen) {
+    if (pen && pen->GetLineStyle()->GetLineCap() == CLineStyle::Round && !HasLength(line))
+        ++line.back().x;
 }
 
 // In its own depth where nothing is transparent
@@ -417,8 +424,11 @@ void CMetaFileDrawState::DrawFigures(const T2DPolyDblCurve& shape, Figures which
     if (!std::ranges::all_of(shape.curves, IsStraight)) {
         T2DPolyCurve curves;
         for (const T2DDblCurve& figure : shape.curves)
-            if (counts(figure))
+            if (counts(figure)) {
                 curves.Add(Mapped(figure, toTarget, closed));
+                if (!closed)
+                    KeepDot(curves.curves.back().points, stroking);
+            }
         context.PolyCurve(curves);
         return;
     }
@@ -432,6 +442,8 @@ void CMetaFileDrawState::DrawFigures(const T2DPolyDblCurve& shape, Figures which
             polygons.points.push_back(toTarget.ApplyTo(point).Round());
         if (closed)
             polygons.points.AddClose(first);
+        else
+            KeepDot(std::span(polygons.points).subspan(first), stroking);
         polygons.counts.push_back(int(polygons.points.size()) - first);
     }
     if (polygons.counts.size() == 1)

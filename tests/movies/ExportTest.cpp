@@ -69,35 +69,6 @@ TEST(MovieExport, OurPlayerShowsATweenedPage) {
     Show(*picture, "movie-tweened");
     tweened::ExpectPicture(*picture);
 }
-TEST(MovieExport, ALineFromAPointToItselfIsADotIfItsCapsAreRound) {
-    MovieExport movie;
-    movie.Object(1, {}, [](CRenderContext& on) {
-        CLineStyleSolid wide(20 * MoviePixel);
-        wide.SetLineCap(CLineStyle::Round);
-        const CPenSession pen(&on, CFillSolid::GetStockBlack(), &wide);
-        const auto        lineAt = [](int x, int y) {
-            T2DCurve line;
-            line.StartCurve({x * MoviePixel, y * MoviePixel});
-            line.AddLine(line.points[0]);
-            return line;
-        };
-        on.Curve(lineAt(25, 25));
-        on.PolyLine(lineAt(75, 25));
-        T2DPolyCurve two;
-        two.Add(lineAt(25, 75));
-        two.Add(lineAt(75, 75));
-        on.PolyCurve(two);
-    });
-    movie.ShowLast();
-    movie.Save();
-    const auto              picture = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
-    const TovixPixels::View view    = picture->GetView();
-    for (const int x : {25, 75})
-        for (const int y : {25, 75}) {
-            EXPECT_EQ(view.Row(y)[4 * x], 0) << x << ' ' << y;
-            EXPECT_EQ(view.Row(y)[4 * (x + 14)], 255) << x << ' ' << y;
-        }
-}
 
 // Players blur what lies between the pixels of the stage.
 TEST(MovieExport, LinesThatBecomePicturesAreSharpOnWholePixels) {

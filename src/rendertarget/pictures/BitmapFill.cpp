@@ -38,7 +38,7 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
         return nullptr;
     FillSpanRequest sampling = request;
     sampling.fromGrey        = IsGreyPicture(picture);
-    // They show their pixels, as on render contexts, unless those are too small.
+    // A single one shows its pixels, as on render contexts, unless those are too small.
     constexpr double longestStep = 1.5;
     T2DLtGeneral     toPicture   = toPixels.GetInverse();
     const bool       reduced     = fill.IsTiling() ? ReduceTile(picture, toPicture, longestStep)
@@ -48,9 +48,9 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
                                          !fill.IsTiling() ? BitmapFillExtendMode::Clone
                                          : mirrored       ? BitmapFillExtendMode::Reflect
                                                           : BitmapFillExtendMode::Repeat,
-                                         reduced || (request.smooth && !fill.IsTiling())
-                                             ? RenderTargetBitmapQuality::Bilinear
-                                             : RenderTargetBitmapQuality::Nearest,
+                                         fill.IsTiling()             ? RenderTargetBitmapQuality::Bicubic
+                                         : reduced || request.smooth ? RenderTargetBitmapQuality::Bilinear
+                                                                     : RenderTargetBitmapQuality::Nearest,
                                          toPicture, sampling);
 }
 
