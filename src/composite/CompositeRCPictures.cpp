@@ -45,6 +45,12 @@ struct CCompositeRC::Picture {
 
 // ---- What stands between a picture and the device
 
+// False: it is none, or stands between the picture and the page
+bool CCompositeRC::BlendsOnDevice(Fill::BlendMode mode) const {
+    return mode != Fill::Normal && !HasEdge() && !IsMeshApplied() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+           GetSettingsInForce().GetTransparency() == Transparency::Alpha && !FlattensBlendMode(mode);
+}
+
 bool CCompositeRC::IsBitmapBlending() const {
     return CurrentBrush()->GetBlendMode() != Fill::Normal || CurrentPen()->GetBlendMode() != Fill::Normal ||
            HasEdge();
@@ -131,8 +137,18 @@ void CCompositeRC::DoDrawBitmapResource(const IPictureResource& resource, const 
     GetCompositeDevice()->SetSmoothPictures(GetBitmapSmoothing() != RC_BitmapSmoothing::None);
     const AtScopeEnd plainAgain([&] { GetCompositeDevice()->SetSmoothPictures(false); });
 
+    // Its pixels stay as they are.
+    const Fill::BlendMode mode   = CurrentBrush()->GetBlendMode();
+    const bool            blends = BlendsOnDevice(mode) && GetCompositeDevice()->SetPictureBlendMode(mode);
+    const bool            ignores =
+        SetRCFlag(RC_Flags::IgnoreBlendModes, blends || GetRCFlag(RC_Flags::IgnoreBlendModes));
+    const AtScopeEnd blendAgain([&] {
+        SetRCFlag(RC_Flags::IgnoreBlendModes, ignores);
+        blends ? void(GetCompositeDevice()->SetPictureBlendMode(Fill::Normal)) : void();
+    });
+
     const Picture picture{&resource, &bitmap, rect};
-    const bool    asShape = IsBitmapBlending() || IsMeshApplied();
+    const bool    asShape = (!blends && IsBitmapBlending()) || IsMeshApplied();
     if (IsRecolouredByBrush() && (asShape || !CurrentBrush()->GetFill()->IsSolid()))
         DrawWhereItShows(rect, picture);
     else if (asShape)
@@ -195,7 +211,7 @@ void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
     const T2DPolyPolygon outline(rect);
     const CRect          box     = CutToShown(ApplyWarp({outline.points, outline.counts}).GetBBox());
     const Transparency   ability = GetSettingsInForce().GetTransparency();
-    if (ability == Transparency::Alpha && !FlattensBlendMode(CurrentBrush()->GetBlendMode(), true)) {
+    if (ability == Transparency::Alpha && !FlattensBlendMode(CurrentBrush()->GetBlendMode())) {
         PlaceAsAlpha(box, CurrentBrush()->GetBlendMode(), draw); // also where its fill is none
     } else {
         const bool masked = ability != Transparency::None && OverlapsCoverage(rect);

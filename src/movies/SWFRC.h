@@ -61,7 +61,7 @@ public:
     double       GetDashUnit() const override { return CSWFDevice::unitsPerPixel; }
     CSize        GetTransparentBitmapSize(const CRect&, double) const override;
     CRect        AlignToPixels(const CRect& onDevice) const override;
-    bool         FlattensBlendMode(Fill::BlendMode, bool) const override;
+    bool         FlattensBlendMode(Fill::BlendMode) const override;
     bool         NeedVectorText(const CString&, const CWordArray*) const override { return true; }
 
     // The device makes masks only of curves, so polygons reach it as such.

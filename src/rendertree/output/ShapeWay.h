@@ -6,15 +6,18 @@
 #include "src/rendertree/output/RenderTreeDevice.h"
 
 #include <functional>
+#include <optional>
 
 namespace TovixGDI {
+
+class TreeNode;
 
 struct ShapeWay {
     enum Paint : BYTE {
         None,
         Own,     // the device's
         Bands,   // of one colour each
-        Colours, // a picture inside the sharp shape
+        Colours, // a picture inside the sharp shape, with alpha where the paint has it
         Picture  // of the fill or line as it looks
     };
 
@@ -82,7 +85,10 @@ struct PictureWay {
 PictureWay FindPictureWay(const RoadRules&, bool blends, bool reaches,
                           RenderTreeDeviceSettings::Transparency);
 
+// By which a picture of all of a recorded node can be blended into the page. None: by no single one
+std::optional<Fill::BlendMode> FindBlendMode(const TreeNode&);
+
 // Of a recorded page, but for what is around it
-ShapePaint DescribePaint(const CGDIBrush&, const CGDIPen&);
+ShapePaint DescribePaint(const RenderTreeDevice&, const CGDIBrush&, const CGDIPen&);
 
 } // namespace TovixGDI
