@@ -19,6 +19,8 @@ while(waiting)
     if(header MATCHES "^include/TovixGDI/(.*)")
         set(header ${CMAKE_MATCH_1})
         string(REPLACE "#pragma once\n" "#pragma once\n\n#include <TovixGDI/XlibNames.h>\n" text "${text}")
+    else()
+        string(PREPEND text "// Hosts do not include this: the headers right below TovixGDI/ bring it.\n\n")
     endif()
     # A host's own warnings are about the host's own code.
     string(REPLACE "#pragma once\n" "#pragma once\n#pragma GCC system_header\n" text "${text}")

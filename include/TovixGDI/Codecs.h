@@ -7,6 +7,9 @@
 //     if (TovixIMG::LibJPEG::Load(u"photo.jpg", &photo))
 //         TovixIMG::LibPNG::Save(&photo, u"photo.png");
 //
+// Pixels come as they are stored: a phone's photograph may lie on its side, and its profile stays behind.
+// FilterManager::Load (Filters.h) sees to both.
+//
 // Codec::Recognise tells a file's kind by its bytes, and a Codec works on pixel views without any bitmap.
 
 #include "platform/codecs/Codec.h"

@@ -154,8 +154,9 @@ std::optional<Picture> Codec::Decode(Bytes file, const ImportOptions& options,
         target.transparentIndex = plan.transparentIndex;
     else
         CopyAsSeen(target, {filled, picture.keyColour});
-    picture.view = target;
-    picture.loss = reader->GetLoss();
+    picture.view        = target;
+    picture.loss        = reader->GetLoss();
+    picture.lacksPixels = reader->LacksPixels();
     return picture;
 } catch (const std::bad_alloc&) {
     return {};

@@ -63,7 +63,7 @@ struct ExportOptions {
 
     // Left out where the format has no place for them, and a profile also when it is for another model
     Orientation                      rotation = Orientation::Upright;
-    Kernel::CPtr<Kernel::RefRawData> profile;
+    Kernel::CPtr<Kernel::RefRawData> profile; // of the pixels as they are: no RGB is converted into it
 };
 
 // The pixel formats that an export should offer. A codec takes every other too, and converts it.

@@ -116,7 +116,7 @@ public:
             return false;
         const std::unique_ptr<JOCTET, Freeing<free>> owner(profile);
         header.profile.assign(profile, profile + profileSize);
-        errors.damaged = errors.damaged || (header.profile.empty() && HasProfileMarker());
+        lostProfile = header.profile.empty() && HasProfileMarker();
 
         header.width  = int(jpeg.image_width);
         header.height = int(jpeg.image_height);
@@ -155,7 +155,8 @@ public:
         });
     }
 
-    std::string GetLoss() const override { return errors.damaged ? damagedPart : ""; }
+    std::string GetLoss() const override { return errors.damaged || lostProfile ? damagedPart : ""; }
+    bool        LacksPixels() const override { return errors.damaged; }
 
 private:
     // Each scan is a pass over the whole picture, and can be had for a dozen bytes. Real files have about
@@ -210,7 +211,7 @@ private:
     }
 
     Bytes                  file;
-    bool                   invertInks;
+    bool                   invertInks, lostProfile = false;
     Errors                 errors;
     jpeg_progress_mgr      progress{LimitScans};
     jpeg_decompress_struct jpeg{};

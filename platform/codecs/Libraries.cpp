@@ -102,7 +102,7 @@ Picture PictureOf(const CBaseBitmap& bitmap) {
 }
 
 bool LoadBitmap(const Codec& codec, Bytes file, CBaseBitmap* bitmap, const ImportLib::ImportOptions& options,
-                std::string* loss) {
+                Picture* loss) {
     if (!bitmap)
         return false;
     bool       created = false;
@@ -115,7 +115,7 @@ bool LoadBitmap(const Codec& codec, Bytes file, CBaseBitmap* bitmap, const Impor
     else if (created)
         CreateLike(*bitmap, {TovixPixels::Layout::Bgr24});
     if (picture && loss)
-        *loss = picture->loss;
+        *loss = {.loss = picture->loss, .lacksPixels = picture->lacksPixels};
     return picture.has_value();
 }
 

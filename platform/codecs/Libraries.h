@@ -28,9 +28,9 @@ private:
 Picture PictureOf(const Kernel::CBaseBitmap&); // its own pixels, as they are drawn
 
 // The bitmap arrives empty, and is so again after a failure. It gets size, pixels, palette, transparency and
-// resolution, as far as its class has a place for them.
+// resolution, as far as its class has a place for them. The last answers what it has not got, without a view.
 bool LoadBitmap(const Codec&, Bytes file, Kernel::CBaseBitmap*, const ImportLib::ImportOptions&,
-                std::string* loss = nullptr);
+                Picture* loss = nullptr);
 
 // Likewise out of another bitmap, as a file with its pixels would be loaded with that much sub-sampling
 bool ReduceBitmap(const Kernel::CBaseBitmap& from, int halvings, Kernel::CBaseBitmap* to);

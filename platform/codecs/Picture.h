@@ -17,7 +17,8 @@ struct Picture {
 
     int xResolution = 0, yResolution = 0; // dots per inch; 0: none
 
-    std::string loss; // what the file has, or had, and the picture has not; empty: nothing
+    std::string loss;                // what the file has, or had, and the picture has not; empty: nothing
+    bool        lacksPixels = false; // the file is cut off, or damaged within
 
     bool HasTransparency() const { return keyColour || view.HasTransparency(); }
 };

@@ -96,12 +96,13 @@ public:
         };
         if (Guarded(png_jmpbuf(png), read))
             return true;
-        damaged = true;
+        damaged = isCut = true;
         FillLost(view, CRect(0, rowsRead, view.width, view.height));
         return rowsRead > 0;
     }
 
     std::string GetLoss() const override { return damaged ? damagedPart : ""; }
+    bool        LacksPixels() const override { return isCut; }
 
 private:
     static void Read(png_structp png, png_bytep to, size_t count) {
@@ -187,9 +188,9 @@ private:
 
     Input       input;
     int         rowsRead = 0;
-    bool        damaged  = false;
-    png_structp png      = png_create_read_struct(PNG_LIBPNG_VER_STRING, &damaged, Fail, NoteDamage);
-    png_infop   info     = png_create_info_struct(png);
+    bool        damaged = false, isCut = false;
+    png_structp png  = png_create_read_struct(PNG_LIBPNG_VER_STRING, &damaged, Fail, NoteDamage);
+    png_infop   info = png_create_info_struct(png);
 };
 
 class PngWriter {

@@ -38,6 +38,7 @@ public:
     ReadPixels(const TovixPixels::View&) = 0; // of the header's layout, and of its size as reduced
 
     virtual std::string GetLoss() const { return {}; } // of a Picture
+    virtual bool        LacksPixels() const { return false; }
 
 protected:
     // What is cut off or damaged becomes grey, or clear where the picture can be.

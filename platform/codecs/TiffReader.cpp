@@ -108,6 +108,8 @@ public:
         return true;
     }
 
+    bool LacksPixels() const override { return !lost.empty(); }
+
     std::string GetLoss() const override {
         if (!lost.empty())
             return damagedPart;

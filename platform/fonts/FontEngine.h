@@ -21,6 +21,7 @@ using HbFont = std::unique_ptr<hb_font_t, Freeing<hb_font_destroy>>;
 struct FontFace::Engine {
     Symbols symbols = Symbols::None;
     HbFont  font; // immutable, in font units
+    bool    signs = false;
 
     mutable std::once_flag tried;
     mutable Program        program = Program::Unfit; // once it has been tried out
@@ -42,6 +43,7 @@ CString FindType1Metrics(const CString& outlines); // empty: there are none
 
 char32_t FromSymbolCode(Symbols, BYTE code); // 0: none
 
+bool   HasSigns(hb_font_t*);
 HbFont AddNamedGlyphs(HbFont); // the font itself, unless it is one of signs
 
 } // namespace TovixFonts

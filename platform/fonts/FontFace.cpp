@@ -76,6 +76,25 @@ void ReadMetrics(hb_face_t* source, FontFace& face) {
     face.strikeOutSize     = firstOf(os2.Signed(26), face.underlineSize);
 }
 
+// The tables of a variable font tell the style of its default instance.
+void ReadInstance(hb_font_t* font, FontFace& face) {
+    hb_face_t* const   source = hb_font_get_face(font);
+    unsigned           count  = 0;
+    const float* const places = hb_font_get_var_coords_design(font, &count);
+    if (count == 0)
+        return;
+    const auto along = [&](hb_tag_t axis, float otherwise) {
+        hb_ot_var_axis_info_t info;
+        return hb_ot_var_find_axis_info(source, axis, &info) ? places[info.axis_index] : otherwise;
+    };
+    face.weight = RoundHalfUp(along(HB_OT_TAG_VAR_AXIS_WEIGHT, float(face.weight)));
+    face.italic =
+        face.italic || along(HB_OT_TAG_VAR_AXIS_ITALIC, 0) > 0 || along(HB_OT_TAG_VAR_AXIS_SLANT, 0) < 0;
+    face.fullName =
+        face.family + u" " +
+        NameOf(source, hb_ot_var_named_instance_get_subfamily_name_id(source, (face.index >> 16) - 1));
+}
+
 // Documents hold widths that were measured against the average of the first OS/2 table, which weighs the
 // letters by how often they occur. Newer files state the plain mean of all glyphs, a third more. 0: letters
 // are missing.
@@ -186,6 +205,7 @@ FontFace::Ptr LoadFace(Blob file, const CString& path, int index, Symbols symbol
     const auto engine = std::make_shared<FontFace::Engine>();
     engine->font      = AddNamedGlyphs(HbFont(hb_font_create(source.get())));
     engine->symbols   = symbols;
+    engine->signs     = HasSigns(engine->font.get());
     hb_font_make_immutable(engine->font.get());
 
     const auto face = std::make_shared<FontFace>();
@@ -197,6 +217,7 @@ FontFace::Ptr LoadFace(Blob file, const CString& path, int index, Symbols symbol
     face->fullName  = NameOf(source.get(), HB_OT_NAME_ID_FULL_NAME);
     face->psName    = NameOf(source.get(), HB_OT_NAME_ID_POSTSCRIPT_NAME);
     ReadMetrics(source.get(), *face);
+    ReadInstance(engine->font.get(), *face);
     if (const int average = face->symbol ? 0 : WeightedAverage(*face); average > 0)
         face->average = average;
     return face;

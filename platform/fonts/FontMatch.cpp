@@ -183,18 +183,28 @@ private:
         return empty;
     }
 
-    // Upright before italic, light before heavy
+    // Upright before italic, light before heavy. Of a face that several files hold, the newest counts alone.
     std::vector<FontFace::Ptr> List(const FcChar8* family) {
         const std::unique_ptr<FcObjectSet, Freeing<FcObjectSetDestroy>> wanted(
-            FcObjectSetBuild(FC_FILE, FC_INDEX, FC_FONTFORMAT, FC_POSTSCRIPT_NAME, nullptr));
-        const FontSet              fonts(FcFontList(config.get(), PatternFor(family).get(), wanted.get()));
+            FcObjectSetBuild(FC_FILE, FC_INDEX, FC_FONTFORMAT, FC_FONTVERSION, FC_POSTSCRIPT_NAME, nullptr));
+        const FontSet              set(FcFontList(config.get(), PatternFor(family).get(), wanted.get()));
+        const std::span            fonts(set ? set->fonts : nullptr, set ? set->nfont : 0);
         std::vector<FontFace::Ptr> found;
-        for (int i = 0; fonts && i < fonts->nfont; ++i)
-            if (FontFace::Ptr face = Open(fonts->fonts[i], Symbols::None))
-                found.push_back(std::move(face));
-        std::ranges::sort(found, {}, [](const FontFace::Ptr& face) {
-            return std::tie(face->italic, face->weight, face->file, face->index);
+        std::ranges::sort(fonts, {}, [](const FcPattern* font) {
+            int version = 0;
+            FcPatternGetInteger(font, FC_FONTVERSION, 0, &version);
+            return std::pair(-version, TextOf(font, FC_FILE));
         });
+        for (FcPattern* const font : fonts)
+            if (FontFace::Ptr face = Open(font, Symbols::None))
+                found.push_back(std::move(face));
+
+        const auto style = [](const FontFace::Ptr& face) {
+            return std::tie(face->italic, face->weight, face->fullName, face->index);
+        };
+        std::ranges::stable_sort(found, {}, style);
+        const auto older = std::ranges::unique(found, {}, style);
+        found.erase(older.begin(), older.end());
         return found;
     }
 

@@ -51,18 +51,17 @@ hb_bool_t FindGlyph(hb_font_t* font, void* named, hb_codepoint_t character, hb_c
     return true;
 }
 
-// In the place of the letter a
-bool HasSign(hb_font_t* font) {
+} // namespace
+
+bool HasSigns(hb_font_t* font) {
     char           name[64];
     hb_codepoint_t glyph = 0;
     return hb_font_get_nominal_glyph(font, 'a', &glyph) &&
            hb_font_get_glyph_name(font, glyph, name, sizeof name) && std::string_view(name) != "a";
 }
 
-} // namespace
-
 HbFont AddNamedGlyphs(HbFont font) {
-    if (!HasSign(font.get()))
+    if (!HasSigns(font.get()))
         return font;
     auto glyphs = std::make_unique<NamedGlyphs>(ReadNamedGlyphs(hb_font_get_face(font.get())));
     if (glyphs->empty())

@@ -242,6 +242,7 @@ private:
     }
 
     void WriteText(CPoint at, const TextRun& run) override {
+        complete = complete && std::ranges::count(run.advances, 0u) == 0; // players distrust them
         ByteWriter fields;
         PutReversed(fields, at.x, at.y).U16(run.text.size()).U16(0);
         for (const char letter : Encode(*written.font, run.text))

@@ -33,11 +33,11 @@ def wrap(text, width, measure):
 
 drawn_text.text_wrap = wrap
 
-for definition in document.objects.query("IMAGEDEF"):
-    definition.dxf.filename = ""  # newer versions would open whatever file it names
 if document.entitydb.query("IMAGE PDFUNDERLAY DWFUNDERLAY DGNUNDERLAY OLE2FRAME"):
     with open("lost", "w") as mark:
         mark.write("pictures")
+for picture in document.entitydb.query("IMAGE"):
+    picture.destroy()  # newer versions would open whatever file it names, or else write that name
 for hatch in document.entitydb.query("HATCH"):
     if gradient := hatch.gradient:  # the package draws it in the entity's colour, which is black as a rule
         hatch.set_solid_fill(rgb=[(a + b) // 2 for a, b in zip(gradient.color1, gradient.color2)])

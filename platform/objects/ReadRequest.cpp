@@ -14,10 +14,14 @@ std::nullptr_t ReadRequest::RefuseFile(const CString& path, const std::string& c
     return Refuse(path, unreadable.empty() ? cause : unreadable);
 }
 
-std::string ReadRequest::NameOf(const CString& name) {
+CString ReadRequest::FindName(const CString& name) {
     const ReadRequest* request = name.empty() ? innermost : nullptr;
     while (request && request->subject.empty())
         request = request->outer;
-    const CString& found = request ? request->subject : name;
+    return request ? request->subject : name;
+}
+
+std::string ReadRequest::NameOf(const CString& name) {
+    const CString found = FindName(name);
     return found.empty() ? "A picture" : ToUtf8(found);
 }

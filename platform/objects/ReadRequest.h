@@ -29,6 +29,7 @@ public:
 
 protected:
     static std::string NameOf(const CString&);
+    static CString     FindName(const CString&); // empty: there is none
 
 private:
     const CString            subject;

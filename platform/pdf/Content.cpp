@@ -29,6 +29,12 @@ std::vector<std::u16string_view> GetTexts(const TextRun& run) {
     return texts;
 }
 
+// Readers look for words along level and upright lines, and find the letters of any other one by one.
+bool IsSlanted(const T2DLtGeneral& matrix) {
+    const double across = std::abs(matrix.m11), up = std::abs(matrix.m21);
+    return std::min(across, up) > 1e-4 * std::max(across, up);
+}
+
 } // namespace
 
 Content::Content(Document& owner) : document(owner), out(owner) {}
@@ -274,10 +280,13 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
         return codes.empty() ? out : out << Literal{std::exchange(codes, {})};
     };
     const std::vector<std::u16string_view> texts = GetTexts(run);
-    double pen = 0, rise = 0;         // as a reader has them; the pen in thousandths of an em
-    size_t clusterEnd = 0, marks = 0; // where those of the cluster begin
-    bool   inSpan = false;
+    double     pen = 0, rise = 0;         // as a reader has them; the pen in thousandths of an em
+    size_t     clusterEnd = 0, marks = 0; // where those of the cluster begin
+    bool       inSpan  = false;
+    const bool asWhole = !run.text.empty() && IsSlanted(matrix);
     MoveText(matrix);
+    if (asWhole)
+        out << "/Span<</ActualText" << Text{run.text} << ">>BDC";
     out << "[";
     for (size_t i = 0; i < run.glyphs.size(); ++i) {
         const TovixFonts::GlyphPlace& glyph = run.glyphs[i];
@@ -289,7 +298,7 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
             for (marks = i; marks < clusterEnd && run.glyphs[marks].y == glyph.y;)
                 ++marks;
             const bool told = font.Tells(run.glyphs.subspan(i, clusterEnd - i), texts[i], run.byGlyph);
-            if (!told || marks < clusterEnd) {
+            if (!asWhole && (!told || marks < clusterEnd)) {
                 endString() << "]TJ/Span<</ActualText" << Text{texts[i]} << ">>BDC[";
                 inSpan = true;
             }
@@ -306,7 +315,7 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
         }
         pen += font.Append(codes, run, i);
     }
-    endString() << (rise != 0 ? "]TJ 0 Ts" : "]TJ") << (inSpan ? "EMC\n" : "\n");
+    endString() << (rise != 0 ? "]TJ 0 Ts" : "]TJ") << (inSpan || asWhole ? "EMC\n" : "\n");
 }
 
 // A group starts with the colours that hold around it, and without effects.

@@ -108,11 +108,11 @@ public:
     // inks may be in them.
     std::pair<Colour, Colour> MixInks(const std::vector<Ref>& spots, const Mixture&, const Mixture&);
 
-    // Glyphs takes any text, and is always embedded. The other two name an installed font, and take what
-    // CanShow allows; under PDF/X they are Glyphs too. Null: the face cannot be embedded.
-    enum class Encoding { Glyphs, Western, BuiltIn };
+    // Glyphs takes any text, and is always embedded. Western names an installed font, and takes what CanShow
+    // allows; under PDF/X it is Glyphs too. Null: the face cannot be embedded.
+    enum class Encoding { Glyphs, Western };
     Font*       FindFont(const TovixFonts::FontFace::Ptr&, Encoding);
-    static bool CanShow(Encoding, std::u16string_view text);
+    static bool CanShow(const TovixFonts::FontFace&, std::u16string_view text); // as Western
 
     // Equal pictures with equal options are stored once. None: no pixels. One that has plates is always Zip.
     std::optional<Picture> AddImage(const TovixIMG::Picture&, const ImageOptions&, Plates = {});

@@ -27,15 +27,12 @@ const CString& GetWestern() {
     return characters;
 }
 
-// Below 0: the encoding has none.
-int GetCode(Encoding encoding, char16_t unit) {
-    constexpr char16_t symbolPage = 0xF000, softHyphen = 0xAD;
-    const int          code = encoding == Encoding::BuiltIn && unit >= symbolPage ? unit - symbolPage : unit;
-    if (encoding == Encoding::BuiltIn)
-        return code >= firstCode && code <= lastCode ? code : -1;
-    if (code < firstCode || (code >= 0x7F && code < 0xA0) || code == softHyphen)
+// Below 0: the Western code page has none.
+int GetCode(char16_t unit) {
+    constexpr char16_t softHyphen = 0xAD;
+    if (unit < firstCode || (unit >= 0x7F && unit < 0xA0) || unit == softHyphen)
         return -1;
-    return code <= lastCode ? code : int(GetWestern().find(unit));
+    return unit <= lastCode ? unit : int(GetWestern().find(unit));
 }
 
 // As it is written, so that we know where a reader's pen stands
@@ -172,7 +169,8 @@ FontFace::Ptr FindFace(const CString& name) {
         const bool    italic = style.find(u"italic") != style.npos || style.find(u"oblique") != style.npos;
         const auto    faces  = FontFace::Family(family);
         const auto    misfit = [&](const FontFace::Ptr& face) {
-            return std::tuple(CompareNoCase(face->fullName, name) != 0, face->italic != italic,
+            return std::tuple(TovixFonts::GetProgram(face) == TovixFonts::Program::Unfit,
+                                 CompareNoCase(face->fullName, name) != 0, face->italic != italic,
                                  std::abs(face->weight - (bold ? FW_BOLD : FW_NORMAL)));
         };
         if (!faces.empty())
@@ -187,13 +185,12 @@ FontFace::Ptr FindFace(const CString& name) {
 double Font::Append(std::string& codes, const TextRun& run, size_t index) {
     const TovixFonts::GlyphPlace& place = run.glyphs[index];
     if (encoding != Encoding::Glyphs) {
-        const int code = std::max(
-            size_t(place.unit) < run.text.size() ? GetCode(encoding, run.text[place.unit]) : 0, firstCode);
+        const int code =
+            std::max(size_t(place.unit) < run.text.size() ? GetCode(run.text[place.unit]) : 0, firstCode);
         codes += char(code);
         Glyph& glyph = glyphs[code];
         if (glyph.rank == Unused)
-            glyph = {Certain,
-                     GetWidth(*face, face->Glyph(encoding == Encoding::Western ? GetWestern()[code] : code))};
+            glyph = {Certain, GetWidth(*face, face->Glyph(GetWestern()[code]))};
         return glyph.width;
     }
 
@@ -244,9 +241,10 @@ bool Font::Tells(std::span<const TovixFonts::GlyphPlace> cluster, std::u16string
     return told == text || byGlyph;
 }
 
-bool Document::CanShow(Encoding encoding, std::u16string_view text) {
-    return encoding == Encoding::Glyphs ||
-           std::ranges::all_of(text, [&](char16_t unit) { return GetCode(encoding, unit) >= 0; });
+// Where a font of signs is missing, readers show letters.
+bool Document::CanShow(const FontFace& face, std::u16string_view text) {
+    return !TovixFonts::HasSigns(face) &&
+           std::ranges::all_of(text, [](char16_t unit) { return GetCode(unit) >= 0; });
 }
 
 Font* Document::FindFont(const FontFace::Ptr& face, Encoding encoding) {
@@ -266,9 +264,8 @@ void Document::Parts::FinishFonts() {
         if (font.object && font.encoding == Encoding::Glyphs) {
             PutEmbedded(*this, font);
         } else if (font.object) {
-            const bool symbolic = font.encoding == Encoding::BuiltIn;
-            file.Put(DescribeSimple(*this, font.face, GetWestern(), symbolic, New())
-                         << (symbolic ? ">>" : "/Encoding/WinAnsiEncoding>>"),
+            file.Put(DescribeSimple(*this, font.face, GetWestern(), false, New())
+                         << "/Encoding/WinAnsiEncoding>>",
                      font.object);
         }
 }

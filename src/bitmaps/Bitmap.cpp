@@ -43,6 +43,7 @@ void CBitmap::CopyDescription(const CBitmap& other) {
     colourOrder     = other.colourOrder;
     subSampled      = other.subSampled;
     containerFormat = other.containerFormat;
+    damagedFile     = other.damagedFile;
     originalBlob    = other.originalBlob;
     profile         = other.profile;
 }
@@ -181,6 +182,13 @@ T2DDblSize CBitmap::GetDotsPerInch() const { return {double(GetXResolution()), d
 void CBitmap::SetDotsPerInch(const T2DDblSize& resolution) {
     const auto whole = [](double dots) { return dots > 0 ? std::max(RoundHalfUp(dots), 1) : 0; };
     SetResolution(whole(resolution.cx), whole(resolution.cy));
+}
+
+void CBitmap::CopyResolution(const Kernel::CBaseBitmap& other) {
+    if (const auto* ours = dynamic_cast<const CBitmap*>(&other))
+        SetDotsPerInch(ours->GetDotsPerInch());
+    else
+        SetResolution(other.GetXResolution(), other.GetYResolution());
 }
 
 bool CBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD*, int) {

@@ -6,6 +6,7 @@
 #include "platform/raster/Resample.h"
 
 #include <concepts>
+#include <optional>
 
 class CDC;
 struct T2DDblSize;
@@ -36,7 +37,7 @@ public:
     bool Create(const CString&, int) { return true; } // kept for older hosts: it has never done anything
 
     virtual bool CreateNoFill(int width, int height, int bitsPerPixel, Order, Origin) = 0;
-    virtual bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*);
+    virtual bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*); // false: a CDib makes no copies
 
     virtual Kernel::CPtr<CBitmap> CreateInstance() const; // an empty bitmap of the same class
     Kernel::CPtr<CBitmap>         Clone() const { return CloneAs<CBitmap>(); }
@@ -71,7 +72,7 @@ public:
 
     void GetBitmapInfo(BITMAPINFO*) const; // the header of a DIB of this shape
 
-    // Turned bitmaps exchange their resolutions, resized ones keep their size on paper.
+    // Turned bitmaps exchange their resolutions. Resize keeps them, and resized clones their size on paper.
     virtual int GetSafeXResolution() const; // 96 when there is none
     virtual int GetSafeYResolution() const;
     virtual T2DDblSize
@@ -115,7 +116,10 @@ public:
     bool ClearBitmapBits(const CRect*, DWORD colour, bool transparent); // inside the clip rectangle
     bool ClearBitmapBitsRGB(const CRect&, DWORD colour, bool transparent);
     bool ClearBitmapBitsCMYK(const CRect&, DWORD colour, bool transparent);
-    bool ScrollBitmapBits(int dx, int dy);
+    bool ScrollBitmapBits(int dx, int dy); // from 8 bits a pixel on
+
+    // Stored values, of bitmaps of one depth and, but for the second, one colour order. Between different
+    // palettes the numbers of the entries mean other colours: BitBlt is for pictures.
     bool CopyBitsFrom(const CBitmap* source, const CRect& to, const CRect& from);
     bool CopyBitsFrom(const CBitmap* source, const CRect& from); // of exactly this bitmap's size
 
@@ -124,9 +128,11 @@ public:
     Kernel::CPtr<CBitmap> GetChannel(int channel) const;
     void                  SetChannel(int channel, const Kernel::CBaseBitmap* source);
 
+    // Of 24 bits a pixel or more, or of the colour order Grey; else null.
     Kernel::CPtr<CMemoryBitmap> CreateLuminanceBitmap(bool invert) const;
 
-    // Mirrors, turns and sizes
+    // Mirrors, turns and sizes. Black and white scans lose thin lines when they are made smaller here;
+    // FilterManager::ResizeBitmap keeps them.
 
     void FlipV();
     void FlipH();
@@ -176,6 +182,11 @@ public:
     void                      SetSubSampled(bool value) { subSampled = value; }
     virtual bool              CheckOriginalRequired() const { return false; }
 
+    // The name, perhaps empty, of a file that is cut off or damaged, so that it lacks pixels; none: it is
+    // whole
+    const std::optional<CString>& GetDamagedFile() const { return damagedFile; }
+    void                          SetDamagedFile(const std::optional<CString>& name) { damagedFile = name; }
+
     // The colours that the pixels have now, for files that are made of them; null: not known. On a page all
     // pixels are in the document's working space.
     const HPROFILE& GetProfile() const { return profile; }
@@ -183,7 +194,7 @@ public:
 
     // Comparing and keeping
 
-    virtual bool  operator==(const CBitmap&) const;
+    virtual bool  operator==(const CBitmap&) const; // their container formats too
     bool          operator!=(const CBitmap& other) const { return !(*this == other); }
     virtual DWORD GetChecksum() const;
 
@@ -203,6 +214,7 @@ protected:
                   std::span<const RGBQUAD> palette = {});
     void Adopt(HBITMAP, Order);
     void CopyDescription(const CBitmap&); // what the copy constructor copies
+    void CopyResolution(const Kernel::CBaseBitmap&);
 
     void SaveProfile(IClassProperty*) const;
     void LoadProfile(IClassProperty*);
@@ -255,6 +267,7 @@ private:
     Order                     colourOrder = Kernel::ColourOrder::Bgr;
     bool                      subSampled  = false;
     GUID                      containerFormat;
+    std::optional<CString>    damagedFile;
     const Kernel::RefRawData* originalBlob = nullptr; // not owned
     HPROFILE                  profile;
 };

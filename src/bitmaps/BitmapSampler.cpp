@@ -1,6 +1,6 @@
 #include "src/bitmaps/BitmapSampler.h"
 
-#include "src/bitmaps/Bitmap.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/pixelops/TransparencyAttributes.h"
 
 #include <cmath>
@@ -48,8 +48,9 @@ bool CBitmapSampler::SupportedDest(int bytesPerPixel) const {
 }
 
 void CBitmapSampler::ProvideAlphaPlane() {
-    const bool keyed = settings.options.keyColour || settings.options.keyIndex;
-    if (settings.target->GetIteratorType() == Layout::Cmyk32 &&
+    const bool keyed   = settings.options.keyColour || settings.options.keyIndex;
+    const bool canHave = !dynamic_cast<const CCMYKBitmap*>(settings.target);
+    if (canHave && settings.target->GetIteratorType() == Layout::Cmyk32 &&
         (settings.source->GetSourceView().HasTransparency() || keyed))
         settings.target->GetAlpha(true);
 }

@@ -92,7 +92,7 @@ bool CBitmap::Resize(int width, int height, ResampleOption::Type option) {
         return true;
     const CPtr<CBitmap> resized = CreateResizedClone(width, height, option);
     if (resized) {
-        const T2DDblSize resolution = resized->GetDotsPerInch();
+        const T2DDblSize resolution = GetDotsPerInch(); // which some classes keep with their pixels
         TransferFromTemp(resized);
         SetDotsPerInch(resolution);
     }

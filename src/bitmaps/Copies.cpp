@@ -6,7 +6,7 @@
 #include "platform/pixels/PixelRows.h"
 #include "platform/raster/Resample.h"
 #include "src/bitmaps/LtBitmap.h"
-#include "src/bitmaps/MemoryBitmap.h"
+#include "src/bitmaps/MonoBitmap.h"
 #include "src/bitmaps/Palettes.h"
 
 namespace TovixGDI {
@@ -15,14 +15,6 @@ using Kernel::CPtr;
 using TovixPixels::View;
 
 namespace {
-
-// The stored word that means transparent
-std::optional<uint64_t> FindKey(const CBitmap& bitmap, const View& view) {
-    if (IsPalette(view.layout))
-        return view.transparentIndex < 0 ? std::nullopt : std::optional<uint64_t>(view.transparentIndex);
-    COLORREF key;
-    return bitmap.GetTransparencyColour(key) ? std::optional(GetStoredForm(view, key)) : std::nullopt;
-}
 
 // Only pixels without any alpha get the key, however near its colour is to others.
 void CopyAroundKey(View to, const View& colours, uint64_t key) {
@@ -43,6 +35,13 @@ void CopyAroundKey(View to, const View& colours, uint64_t key) {
 
 } // namespace
 
+std::optional<uint64_t> FindKey(const CBitmap& bitmap, const View& view) {
+    if (IsPalette(view.layout))
+        return view.transparentIndex < 0 ? std::nullopt : std::optional<uint64_t>(view.transparentIndex);
+    COLORREF key;
+    return bitmap.GetTransparencyColour(key) ? std::optional(GetStoredForm(view, key)) : std::nullopt;
+}
+
 CPtr<const CBitmap> MakeFullCopy(const CBitmap& bitmap) {
     CPtr<const CBitmap> copy = bitmap.Clone();
     if (!copy)
@@ -52,8 +51,13 @@ CPtr<const CBitmap> MakeFullCopy(const CBitmap& bitmap) {
     const TovixPixels::View original = bitmap.GetSourceView();
     if (!original.HasTransparency() || copy->GetSourceView().HasTransparency())
         return copy;
-    const auto withAlpha =
-        Kernel::MakePtr<CMemoryBitmap>(original.width, original.height, 32, Kernel::ColourOrder::Bgr);
+    CPtr<CBitmap> withAlpha;
+    if (HoldsOnlyGreys(original))
+        withAlpha =
+            Kernel::MakePtr<CMonoBitmap>(original.width, original.height, 16, Kernel::ColourOrder::GreyAlpha);
+    else
+        withAlpha =
+            Kernel::MakePtr<CMemoryBitmap>(original.width, original.height, 32, Kernel::ColourOrder::Bgr);
     Kernel::CopyPixels(*withAlpha, original);
     return withAlpha;
 }
@@ -65,11 +69,11 @@ CPtr<const CBitmap> ShareOrCopy(const CBitmap& bitmap) {
 CPtr<CLtBitmap> CopyWithAlpha(const CBitmap& bitmap) {
     const TovixIMG::Picture picture     = TovixIMG::PictureOf(bitmap);
     const bool              transparent = picture.HasTransparency();
-    TovixPixels::Layout     layout      = TovixIMG::WithAlpha(picture.view.layout);
+    const bool              greyPalette = IsPalette(picture.view.layout) && HoldsOnlyGreys(picture.view);
+    TovixPixels::Layout     layout =
+        TovixIMG::WithAlpha(greyPalette ? TovixPixels::Layout::Grey8 : picture.view.layout);
     if (!transparent)
-        layout = IsPalette(picture.view.layout) && HoldsOnlyGreys(picture.view)
-                     ? TovixPixels::Layout::Grey8
-                     : TovixIMG::WithoutAlpha(layout);
+        layout = TovixIMG::WithoutAlpha(layout);
 
     const auto copy = Kernel::MakePtr<CLtBitmap>();
     if (!copy->CreateNoFill(bitmap.Width(), bitmap.Height(), Describe(layout).bitsPerPixel,

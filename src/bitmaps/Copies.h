@@ -8,15 +8,19 @@ namespace TovixGDI {
 
 class CLtBitmap;
 
-// A clone, or a bitmap of 32 bits where the clone would lose the alpha. Throws when there is no memory.
+// A clone, or a bitmap with alpha in its pixels where the clone would lose it. Throws when there is no
+// memory.
 Kernel::CPtr<const CBitmap> MakeFullCopy(const CBitmap&);
 
 // A bitmap that nobody counts, a member or a local, would be deleted by its first holder: it is copied.
 // Throws when there is no memory for that.
 Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap&);
 
+// The stored word that means transparent in a bitmap without alpha
+std::optional<uint64_t> FindKey(const CBitmap&, const TovixPixels::View&);
+
 // Its colours, with its transparency as alpha, that of a key colour or of an entry too. An opaque one comes
-// without alpha, and as greys when its palette has nothing else. Null when there is no memory.
+// without alpha, and a palette of greys as greys. Null when there is no memory.
 Kernel::CPtr<CLtBitmap> CopyWithAlpha(const CBitmap&);
 
 // The pixels to draw. Where a colour is transparent and the picture has no room to say so, those of a copy.

@@ -147,18 +147,22 @@ bool CLtBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source, bool all
 
     const TovixPixels::View from  = *source;
     const int               depth = source->GetBitsPerPixel();
-    if (!CreateNoFill(from.width, from.height, depth == 16 || depth == 40 ? 32 : depth, source->GetPalette(),
+    const bool              grows = depth == 16 || depth == 40 || (from.alpha && depth < 32);
+    if (!CreateNoFill(from.width, from.height, grows ? 32 : depth, source->GetPalette(),
                       source->GetPaletteSize(), Bgr, source->GetBitmapOrigin()))
         return false;
     ForgetTransparency();
     const TovixPixels::View to = *this;
     if (!Kernel::CopyPixels(to, from))
         return false;
-    SetResolution(source->GetXResolution(), source->GetYResolution());
+    CopyResolution(*source);
     if (IsInk(from.layout))
         ScaleBitmapForBlackInk(to, from);
-    if (Describe(to.layout).alpha && from.HasTransparency() && source->IsTransparent() && depth != 32)
+    if (Describe(to.layout).alpha && from.HasTransparency() && source->IsTransparent() &&
+        (depth != 32 || source->GetColourOrder() == GreyAlpha))
         SetTransparent(true);
+    if (COLORREF key; !Describe(to.layout).alpha && source->GetTransparencyColour(key))
+        SetTransparentColour(key);
     return true;
 }
 

@@ -98,13 +98,14 @@ public:
     bool SetPalette(const CPalette*);
     void SetGreyScalePalette();
     void SetInverseGreyscalePalette();
-    bool MakeSimpleGreyScale(bool invert); // true: every pixel was grey already
+    bool MakeSimpleGreyScale(bool invert); // green alone, of 8 bits; true: all was grey. See MakeGreyscale.
     void SwapColourOrder();
 
     // Dither modes: 0 none, 1 ordered, which makes each fourth pixel of white 252, 2 Floyd-Steinberg. From a
-    // palette to a shorter one only with its colours: else go by way of 24 bits. Alpha or a transparent
-    // colour that the new depth cannot hold is dropped, and what was cut out shows again: ReturnSupported
-    // lays the picture onto a colour.
+    // palette to a shorter one only with its colours; and the depth that it has already changes nothing: go
+    // by way of 24 bits. What a transparent colour has cut out gets an entry of its own. Where none is left,
+    // or there is alpha that the new depth cannot hold, it shows again: ReturnSupported lays the picture
+    // onto a colour.
     bool SetColourDepth(int bitsPerPixel, const RGBQUAD* colours = nullptr, int ditherMode = 0) override;
     static int BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitmap* source,
                                      COLORREF reservedColour = 0, bool reserve = false);
@@ -202,12 +203,14 @@ private:
     Kernel::CPtr<CLtBitmap> Make(int width, int height, int bitsPerPixel, Order, Origin,
                                  const RGBQUAD* colours = nullptr) const; // null: refused
     CBitmap*                RefreshAlpha(bool wanted) const;
-    bool                    MakeRoomForAlpha(int leastDepth);
+    bool                    MakeRoomForAlpha();
     std::optional<uint64_t> ChooseFiller(CLtBitmap& copy) const;
     bool                    RotateFreely(TCAngle anticlockwise);
     Kernel::CPtr<CBitmap>   CopyPart(const CRect&, CSize) const;
     void                    LayOnWhite();
+    bool                    IsEntry(COLORREF key) const { return HasPalette() && key >> 24; }
     void                    MoveKeyInto(const CLtBitmap& deeper) const;
+    std::optional<BYTE>     SetClearApart(const CLtBitmap& shallow) const;
     void                    CopyTransparency(const CLtBitmap&);
     void                    ForgetTransparency();
     bool                    TakeDecoded(const CBitmap*);

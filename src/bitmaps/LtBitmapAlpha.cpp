@@ -1,6 +1,7 @@
 #include "platform/base/Numbers.h"
 #include "platform/base/Verify.h"
 #include "platform/common/Bands.h"
+#include "platform/pixels/Greys.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
@@ -20,8 +21,6 @@ namespace {
 
 constexpr COLORREF Black = 0, White = 0xFFFFFF;
 constexpr auto     TopFirst = Kernel::BitmapOrigin::Top;
-
-bool IsIndex(COLORREF key) { return key >> 24; }
 
 // colour = change(colour, alpha) for pixels of four bytes, the last of which is alpha
 template <class Change>
@@ -88,16 +87,25 @@ void CLtBitmap::ForgetTransparency() {
 }
 
 bool CLtBitmap::GetTransparencyColour(COLORREF& colour) const {
-    if (hasTransparentColour)
-        colour = IsIndex(transparentColour) ? GetPaletteColour(BYTE(transparentColour)) : transparentColour;
-    return hasTransparentColour;
+    if (!hasTransparentColour)
+        return false;
+    if (int index; !IsEntry(transparentColour))
+        colour = transparentColour & White;
+    else if (GetTransparencyIndex(index))
+        colour = GetPaletteColour(index);
+    else
+        return false;
+    return true;
 }
 
+// A number may have been set for a longer palette.
 bool CLtBitmap::GetTransparencyIndex(int& index) const {
     if (!hasTransparentColour)
         return false;
-    if (!IsIndex(transparentColour))
+    if (!IsEntry(transparentColour))
         return GetColourIndex(transparentColour, index);
+    if (BYTE(transparentColour) >= Shape()->palette.size())
+        return false;
     index = BYTE(transparentColour);
     return true;
 }
@@ -125,7 +133,8 @@ CBitmap*       CLtBitmap::GetAlpha(bool create) { return RefreshAlpha(create); }
 
 CBitmap* CLtBitmap::RefreshAlpha(bool wanted) const {
     const std::lock_guard guard(alphaLock);
-    if (!wanted || GetBitsPerPixel() != 32 || !IsTransparent())
+    const bool            hasRoom = GetBitsPerPixel() == 32 || GetColourOrder() == GreyAlpha;
+    if (!wanted || !hasRoom || !IsTransparent())
         alpha = nullptr;
     else if (!alpha || alpha->Size() != Size() || alpha->GetBitsPerPixel() != 8)
         alpha = Make(Width(), Height(), 8, Bgr, TopFirst);
@@ -140,27 +149,29 @@ bool CLtBitmap::SetAlpha(CBitmap* levels) {
     return SetBitmapAlpha(dynamic_cast<const CMemoryBitmap*>(levels));
 }
 
-// A transparent colour turns into alpha on the way.
-bool CLtBitmap::MakeRoomForAlpha(int leastDepth) {
+// A transparent colour turns into alpha on the way. Greys stay greys, which a press prints in black ink.
+bool CLtBitmap::MakeRoomForAlpha() {
     const TovixPixels::LayoutInfo& layout = Describe(GetIteratorType());
-    if (layout.alpha && GetBitsPerPixel() >= leastDepth)
+    if (layout.alpha)
         return true;
     if (layout.model == TovixPixels::Model::Cmyk)
         return SetColourDepth(40);
-    if (layout.bitsPerChannel == 8)
-        return SetColourDepth(leastDepth);
-    if (layout.model != TovixPixels::Model::Grey)
-        return SetColourDepth(64);
+    const bool isWide = layout.bitsPerChannel > 8;
+    if (!HoldsOnlyGreys(GetView()))
+        return SetColourDepth(isWide ? 64 : 32);
 
-    const CPtr<CLtBitmap> deeper = Make(Width(), Height(), 32, GreyAlpha, GetBitmapOrigin());
+    const CPtr<CLtBitmap> deeper = Make(Width(), Height(), isWide ? 32 : 16, GreyAlpha, GetBitmapOrigin());
     if (!deeper || !Kernel::CopyPixels(*deeper, *this))
         return false;
+    if (hasTransparentColour)
+        MoveKeyInto(*deeper);
+    hasTransparentColour = false;
     TransferFromTemp(deeper);
     return true;
 }
 
 bool CLtBitmap::SetBitmapAlpha(const CLtBitmap* levels) {
-    if (!levels || !MakeRoomForAlpha(IsMono() ? 16 : 32) || !Kernel::SetAlphaBits(*this, *levels))
+    if (!levels || !MakeRoomForAlpha() || !Kernel::SetAlphaBits(*this, *levels))
         return false;
     SetTransparent(true);
     return true;
@@ -168,14 +179,14 @@ bool CLtBitmap::SetBitmapAlpha(const CLtBitmap* levels) {
 
 bool CLtBitmap::SetBitmapAlpha(const CMemoryBitmap* levels) {
     if (!TC_VERIFY(levels && levels->GetBitsPerPixel() == 8) || levels->Size() != Size() ||
-        !MakeRoomForAlpha(32) || !Kernel::SetAlphaBits(*this, *levels))
+        !MakeRoomForAlpha() || !Kernel::SetAlphaBits(*this, *levels))
         return false;
     SetTransparent(true);
     return true;
 }
 
 bool CLtBitmap::SetBitmapAlphaFade(const CLtBitmap* other, BYTE fade, const CRect* rect) {
-    if (!other || !MakeRoomForAlpha(32))
+    if (!other || !MakeRoomForAlpha())
         return false;
     TovixGDI::SetBitmapAlphaFade(*this, *other, {fade, rect});
     SetTransparent(true);

@@ -2,13 +2,17 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/Palettes.h"
 #include "src/pixelops/Dither.h"
 #include "src/pixelops/Keys.h"
 #include "src/pixelops/PaletteBuild.h"
 
+#include <array>
+#include <atomic>
 #include <cstring>
+#include <ranges>
 
 // CLtBitmap: palettes and changes of depth
 
@@ -121,7 +125,9 @@ int CLtBitmap::BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitm
                                      COLORREF reservedColour, bool reserve) {
     if (!source)
         return 0;
-    auto table = GatherPalette(*source, bitsPerPixel, reserve ? std::optional(reservedColour) : std::nullopt);
+    TovixPixels::View pixels = source->GetSourceView();
+    pixels.alphaCounts       = false; // each pixel counts
+    auto table = GatherPalette(pixels, bitsPerPixel, reserve ? std::optional(reservedColour) : std::nullopt);
     if (!table.empty())
         table.resize(size_t(1) << bitsPerPixel);
     std::ranges::copy(table, out);
@@ -135,6 +141,38 @@ void CLtBitmap::MoveKeyInto(const CLtBitmap& deeper) const {
         SetAlphaFromKeyColour(deeper, from, {uint64_t(index)});
     else if (!HasPalette())
         SetAlphaFromKeyColour(deeper, from, {TovixPixels::GetStoredForm(from, transparentColour)});
+}
+
+// What is clear gets an entry that no other pixel has: one of its colour, if it can be, and of these its old
+// one. None: all are taken, or nothing could be clear.
+std::optional<BYTE> CLtBitmap::SetClearApart(const CLtBitmap& shallow) const {
+    const TovixPixels::View from = *this, to = shallow;
+    const uint64_t          colourBits = ~TovixPixels::GetStoredRows(from.layout).alpha &
+                                (IsWide(from.layout) ? 0xFF00FF00FF00FF00 : ~uint64_t(0));
+    const auto key    = FindKey(*this, from);
+    COLORREF   colour = 0;
+    int        old    = -1;
+    if (!key || !GetTransparencyColour(colour))
+        return {};
+    GetTransparencyIndex(old);
+
+    const auto isClear = [=](uint64_t word) { return ((word ^ *key) & colourBits) == 0; };
+
+    std::array<std::atomic<bool>, 256> taken{};
+    TovixPixels::StoredPass(to, from, [&](uint64_t index, uint64_t word) {
+        if (!isClear(word))
+            taken[index].store(true, std::memory_order_relaxed);
+        return index;
+    });
+    const auto unfit = [&](int entry) {
+        return std::tuple(taken[entry].load(), shallow.GetPaletteColour(entry) != colour, entry != old);
+    };
+    const int entry = std::ranges::min(std::views::iota(0, shallow.GetPaletteSize()), {}, unfit);
+    if (taken[entry])
+        return {};
+    TovixPixels::StoredPass(to, from,
+                            [&](uint64_t index, uint64_t word) { return isClear(word) ? entry : index; });
+    return BYTE(entry);
 }
 
 bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int ditherMode) {
@@ -168,15 +206,20 @@ bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int dit
                  : !DitherPixels(to, from, reducing ? DitherMode(ditherMode) : DitherMode::None))
         return false;
 
-    const bool hadAlpha = Describe(from.layout).alpha, getsAlpha = Describe(to.layout).alpha;
+    const bool hadAlpha  = Describe(from.layout).alpha && IsTransparent(); // else its bytes mean nothing
+    const bool getsAlpha = Describe(to.layout).alpha;
     if (getsAlpha && !hadAlpha)
         result->SetAlphaToValue(255);
     if (getsAlpha && hasTransparentColour)
         MoveKeyInto(*result);
 
     // Only 32 bits of colours can be looked at later; any other alpha must be declared now.
-    const bool staysTransparent = getsAlpha && (hasTransparentColour || (hadAlpha && IsTransparent()));
-    hasTransparentColour        = hasTransparentColour && bitsPerPixel <= 8;
+    const bool staysTransparent = getsAlpha && (hasTransparentColour || hadAlpha);
+    if (hasTransparentColour && !widening) {
+        const auto entry     = bitsPerPixel <= 8 ? SetClearApart(*result) : std::nullopt;
+        hasTransparentColour = entry.has_value();
+        transparentColour    = PALETTEINDEX(entry.value_or(0));
+    }
     TransferFromTemp(result);
     transparent       = staysTransparent;
     transparencyKnown = staysTransparent;

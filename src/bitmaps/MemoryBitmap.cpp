@@ -1,6 +1,8 @@
 #include "src/bitmaps/MemoryBitmap.h"
 
 #include "platform/base/Verify.h"
+#include "platform/codecs/Conversion.h"
+#include "platform/codecs/Libraries.h"
 #include "platform/common/Compress.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
@@ -66,12 +68,31 @@ bool CMemoryBitmap::Create(int width, int height, int bitsPerPixel, Order order,
 }
 
 bool CMemoryBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source) {
-    if (!source)
+    const int depth = source ? source->GetBitsPerPixel() : 0;
+    return source && CreateCopy(*source, depth == 40 ? 32 : depth, Bgr, false);
+}
+
+bool CMemoryBitmap::CreateCopy(const Kernel::CBaseBitmap& source, int bitsPerPixel, Order order,
+                               bool keepsKey) {
+    const auto from = TovixIMG::PictureOf(source); // pinned: the source may be this bitmap
+    if (!CreateNoFill(from.view.width, from.view.height, bitsPerPixel, order) ||
+        !Kernel::CopyPixels(*this, from.view))
         return false;
-    const TovixPixels::View from  = *source; // pinned: the source may be this bitmap
-    const int               depth = source->GetBitsPerPixel();
-    return CreateNoFill(source->Width(), source->Height(), depth == 40 ? 32 : depth, Bgr) &&
-           Kernel::CopyPixels(*this, from);
+    CopyResolution(source);
+    if (!from.HasTransparency())
+        Kernel::SetAlpha(*this, 255); // bytes that meant nothing would count here
+    if (keepsKey || !from.HasTransparency() || Describe(GetIteratorType()).alpha)
+        return true;
+
+    const TovixPixels::View seen =
+        TovixIMG::NewPixels({TovixPixels::Layout::Bgr32, from.view.width, from.view.height});
+    const auto levels = Kernel::MakePtr<CMemoryBitmap>(from.view.width, from.view.height, 8, Grey);
+    if (seen.IsEmpty())
+        return false;
+    CopyAsSeen(seen, from);
+    Kernel::StripAlpha(*levels, seen);
+    SetAlpha(levels.get()); // where there is a place for it
+    return true;
 }
 
 void CMemoryBitmap::Initialise() { Adopt(nullptr, GetColourOrder()); }

@@ -18,7 +18,7 @@ public:
     // The origin has no say.
     bool Create(int width, int height, int bitsPerPixel, Order, Origin = {}) override; // every byte 0
     bool CreateNoFill(int width, int height, int bitsPerPixel, Order, Origin = {}) override;
-    bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*) override;
+    bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*) override; // of its depth, 32 for 40
 
     virtual void Initialise(); // empty again
     virtual int  GetPadTo() const { return 1; }
@@ -42,6 +42,8 @@ public:
 
 protected:
     TovixPixels::Layout ChooseLayout(int bitsPerPixel, Order) const override;
+
+    bool CreateCopy(const Kernel::CBaseBitmap&, int bitsPerPixel, Order, bool keepsKey);
 
     Kernel::CPtr<CBaseBitmap> CloneBase() const override;
     Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;

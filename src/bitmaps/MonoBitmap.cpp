@@ -80,10 +80,27 @@ bool CMonoBitmap::Copy(const CMonoBitmap* source) {
            CopyBitsFrom(source, CRect(0, 0, Width(), Height()));
 }
 
+// The greys of a grey source stay as they are, and so does its transparent one.
+bool CMonoBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source) {
+    COLORREF   key;
+    const bool grey  = source && Describe(source->GetIteratorType()).model == TovixPixels::Model::Grey;
+    const bool keyed = grey && source->GetTransparencyColour(key);
+    transparentColour.reset();
+    if (!grey)
+        return CMemoryPicture::CreateFromBaseBitmap(source);
+    const auto layout = source->GetIteratorType();
+    if (!CreateCopy(*source, Describe(layout).bitsPerPixel, TovixPixels::GetColourOrder(layout), keyed))
+        return false;
+    if (keyed)
+        transparentColour = key;
+    return true;
+}
+
 CPtr<Kernel::CBaseBitmap> CMonoBitmap::CloneBase() const {
     const auto clone = Kernel::MakePtr<CMonoBitmap>();
     if (!clone->Copy(this) && Shape())
         return nullptr;
+    clone->SetResolution(xResolution, yResolution);
     clone->SetContainerFormat(GetContainerFormat());
     clone->SetProfile(GetProfile());
     return clone;
@@ -115,8 +132,14 @@ TovixPixels::View CMonoBitmap::GetView() const {
     TovixPixels::View view = CMemoryPicture::GetView();
     if (transparentColour && Describe(view.layout).model == TovixPixels::Model::Grey) {
         const BYTE level = BYTE(*transparentColour);
-        if (*transparentColour == RGB(level, level, level) || *transparentColour == PALETTEINDEX(level))
+        if ((*transparentColour & 0xFFFFFF) == RGB(level, level, level) ||
+            *transparentColour == PALETTEINDEX(level))
             view.transparentIndex = level;
+    } else if (transparentColour && IsPalette(view.layout)) {
+        const auto greys = view.UsablePalette();
+        const auto found = std::ranges::find(greys, *transparentColour, TovixPixels::ToColour);
+        if (found != greys.end())
+            view.transparentIndex = int(found - greys.begin());
     }
     return view;
 }

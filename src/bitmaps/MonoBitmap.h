@@ -18,8 +18,9 @@ public:
     CMonoBitmap(const CMonoBitmap&);
 
     // 8 bits a pixel: the mean of the source pixel's bytes, which makes a negative of inks. ReturnSupported
-    // gives greys as light as their colours look. CreateFromBaseBitmap makes none: it keeps depth and
-    // colours.
+    // gives greys as light as their colours look. CreateFromBaseBitmap makes none: it keeps depth, colours
+    // and greys, and takes twice the depth for transparency that no grey can stand for.
+    bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*) override;
     bool Copy(const CBitmap*);
     bool Copy(const CMonoBitmap*); // as it is, but without the plane
 
@@ -36,9 +37,7 @@ public:
 
     void SetTransparentColour(const COLORREF& colour) override { transparentColour = colour; }
     bool GetTransparencyColour(COLORREF&) const override;
-    bool IsTransparent() const override {
-        return transparentColour || GetColourOrder() == Kernel::ColourOrder::GreyAlpha;
-    }
+    bool IsTransparent() const override { return transparentColour || Describe(GetIteratorType()).alpha; }
 
     // It goes into the pixels, which get twice as deep; a transparent colour goes. Null: opaque.
     bool SetAlpha(CBitmap*) override;

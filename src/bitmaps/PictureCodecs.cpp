@@ -182,7 +182,9 @@ bool KeepsShades(const CBitmap& bitmap, const GUID& format) {
     const TovixIMG::Picture   picture = TovixIMG::PictureOf(bitmap);
     const TovixPixels::Layout own = picture.view.layout, stored = PlanExport(picture, codec->GetFormat(), {});
     const bool                indexed = IsPalette(own) && !IsGreyRamp(picture.view.palette);
-    return (!indexed || IsPalette(stored)) && (!IsWide(own) || IsWide(stored));
+    const bool                greyed  = Describe(own).model == TovixPixels::Model::Grey;
+    return (!indexed || IsPalette(stored)) && (!IsWide(own) || IsWide(stored)) &&
+           (!greyed || IsPalette(stored) || Describe(stored).model == TovixPixels::Model::Grey);
 }
 
 CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
@@ -193,6 +195,7 @@ CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
         return nullptr;
     copy->SetContainerFormat(bitmap->GetContainerFormat());
     copy->SetSubSampled(bitmap->IsSubSampled());
+    copy->SetDamagedFile(bitmap->GetDamagedFile());
     copy->SetProfile(bitmap->GetProfile());
     return copy;
 }

@@ -43,8 +43,9 @@ bool AddImageProperty(IClassProperty*, const char* name, const CBitmap&, const G
 Kernel::CPtr<CBitmap> GetImageProperty(const IClassProperty*, const char* name, int subsampling = 0,
                                        const IPictureCodecs& = IPictureCodecs::Current());
 
-// Does a file of that format hold the bitmap's palette and its 16 bits a channel, as far as it has any? One
-// of few colours would come back with the noise of a JPEG. Yes for formats that are not known here.
+// Does a file of that format hold the bitmap's palette, its greys as such and its 16 bits a channel, as far
+// as it has any? One of few colours would come back with the noise of a JPEG. Yes for formats that are not
+// known here.
 bool KeepsShades(const CBitmap&, const GUID& format);
 
 // A CLtBitmap's record in an archive. The oldest has the older filters' number for its format.

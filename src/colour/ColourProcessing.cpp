@@ -146,6 +146,14 @@ void ShadeKYMC(int shade, BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black) 
         *ink = CColour::GetTintedColour(*ink, -InRange(shade));
 }
 
+int GetShadeOfFullInk(const CColourAttributes* attributes, int shade) {
+    if (!attributes || !attributes->IsSet())
+        return shade;
+    const BYTE left =
+        CColour::GetTintedColour(CColourAttributesHelper(*attributes).ApplyInk(255), -InRange(shade));
+    return 100 - left * 100 / 255;
+}
+
 void ReColourRGB(const CColour& colour, const CGDIColourTransform* transform, BYTE* red, BYTE* green,
                  BYTE* blue) {
     const DWORD rgb = colour.GetRGB(transform);

@@ -47,6 +47,9 @@ private:
 void ShadeRGB(int shade, BYTE* red, BYTE* green, BYTE* blue);
 void ShadeKYMC(int shade, BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black);
 
+// The shade that leaves as much of full ink as all of these do. The attributes may be null.
+int GetShadeOfFullInk(const CColourAttributes*, int shade);
+
 // The channels take the hue of the colour.
 void ReColourRGB(const CColour&, const CGDIColourTransform*, BYTE* red, BYTE* green, BYTE* blue);
 void ReColourKYMC(const CColour&, const CGDIColourTransform*, BYTE* cyan, BYTE* magenta, BYTE* yellow,

@@ -7,8 +7,8 @@ namespace TovixGDI {
 class CBitmap;
 class CGDIColourTransform;
 
-// Lets the bitmap of a page in inks know the profile that the page's colours have passed, so that files have
-// it. A bitmap that came with a profile of its own keeps that.
+// Lets the bitmap of a page know the profile that its colours have passed, so that files have it; sRGB needs
+// none. A bitmap that came with a profile of its own keeps that.
 class PageProfile {
 public:
     void Note(CBitmap& page, const CGDIColourTransform*);

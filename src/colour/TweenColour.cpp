@@ -51,18 +51,6 @@ std::unique_ptr<CColour> CColour::MakeTween(const CColour* other, const TCInterp
     return tween;
 }
 
-std::unique_ptr<CColour> MakeTweenByAlpha(const CColour& from, const CColour& to,
-                                          const TCInterpolater& place) {
-    const double ofFrom = (1 - place.position) * from.GetAlpha(), ofTo = place.position * to.GetAlpha();
-    if (from.GetAlpha() == to.GetAlpha() || !(ofFrom + ofTo > 0))
-        return from.MakeTween(&to, &place);
-    const auto weighed = place.Clone();
-    weighed->position  = ofTo / (ofFrom + ofTo);
-    auto tween         = from.MakeTween(&to, weighed.get());
-    tween->SetAlpha(short(place.Between(from.GetAlpha(), to.GetAlpha())));
-    return tween;
-}
-
 CTweenColour::CTweenColour(const TCInterpolater& place, const CColour& from, const CColour& to)
     : interpolater(place.Clone()), first(from.Clone()), last(to.Clone()) {}
 

@@ -55,8 +55,4 @@ private:
     std::unique_ptr<CColour>     last;
 };
 
-// The colour between those of two fills. The less opaque one is, the less it counts: what lies under a clear
-// pixel never shows.
-std::unique_ptr<CColour> MakeTweenByAlpha(const CColour& from, const CColour& to, const TCInterpolater&);
-
 } // namespace TovixGDI

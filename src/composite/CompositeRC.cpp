@@ -5,6 +5,7 @@
 #include "platform/base/Verify.h"
 #include "platform/fonts/TextOutline.h"
 #include "platform/geometry/Scratch.h"
+#include "src/colour/DrawModes.h"
 #include "src/composite/CompositeShape.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
@@ -14,15 +15,43 @@
 namespace TovixGDI {
 namespace {
 
+// Greys, or black ink alone, of a host's negative
+class GreyNegative : public CDrawModeInvert {
+public:
+    std::unique_ptr<CDrawMode> Clone() const override { return std::make_unique<GreyNegative>(*this); }
+
+    using CDrawModeInvert::Process;
+    void Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform* transform, const CColour*,
+                 const CColour*, int) const override {
+        greys.Process(red, green, blue, transform, nullptr, nullptr, 0);
+        *red = *green = *blue = 255 - *red;
+    }
+
+    void Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform* transform,
+                 const CColour*, const CColour*, int) const override {
+        greys.Process(cyan, magenta, yellow, black, transform, nullptr, nullptr, 0);
+        *black = 255 - *black;
+    }
+
+    DWORD Process(const CColour& colour, const CGDIColourTransform* transform) const override {
+        return ~greys.Process(colour, transform) & 0xFFFFFF;
+    }
+
+private:
+    CDrawModeMono greys;
+};
+
 // Draws a page, in greys where the settings allow no colours; a plate is one already
 template <class Page>
 void DrawInColourSpace(CRenderContext& context, const CompositeSettings& settings, Page page) {
-    const CDrawMode* const greys = GetModeForColourSpace(settings.colourSpace);
-    if (!greys || IsPlate(context.CurrentDrawMode())) {
+    static const GreyNegative negative;
+    const CDrawMode* const    given = context.CurrentDrawMode();
+    const CDrawMode* const    greys = GetModeForColourSpace(settings.colourSpace);
+    if (!greys || IsPlate(given)) {
         page();
         return;
     }
-    context.PushDrawMode(greys);
+    context.PushDrawMode(IsNegative(given) ? &negative : greys);
     const AtScopeEnd pop([&] { context.PopDrawMode(); });
     page();
 }
@@ -187,6 +216,14 @@ bool CCompositeRC::NeedVectorText(const CString& text, const CWordArray* glyphs)
 void CCompositeRC::PreProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
                                      const CDWordArray* advances, const CRect& rect, bool ansi) {
     const TextSession letters(*this);
+    if (MaySetText() && EnlargedText::IsTurned(*CurrentFont())) {
+        const EnlargedText level({origin, text, glyphs, advances, {}, ansi}, *CurrentFont());
+        const CFontSession font(this, level.font);
+        const UnitsSession turned(this, level.toPlace);
+        const TextRun      run   = level.GetRun();
+        const CRect        cells = WidenToLetters(GetNominalBox(run, level.font), run, level.font);
+        return PreProcessTextOut(run.origin, text, glyphs, run.advances, cells, ansi);
+    }
     if (MaySetText())
         GetCompositeDevice()->CheckFontWarnings(CurrentFont());
     CCoverageRC::PreProcessTextOut(origin, text, glyphs, advances, rect, ansi);

@@ -406,8 +406,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
         return nullptr;
     }
     pageStart.ApplyTo(context);
-    const CDrawMode* const mode     = context.CurrentDrawMode();
-    const bool             negative = IsNegative(mode) && IsNegative(CurrentDrawMode());
+    const bool negative = IsNegative(context.CurrentDrawMode()) && IsNegative(CurrentDrawMode());
     if (negative) // it is that of the finished picture
         context.PushDrawMode(nullptr);
     context.SetRCFlag(RC_Flags::Flattening, true);
@@ -422,7 +421,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
     if (!Succeeded(context) || !bitmap)
         return nullptr;
     if (negative)
-        mode->ProcessBlended(bitmap.get(), nullptr);
+        CurrentDrawMode()->ProcessBlended(bitmap.get(), nullptr);
     if (whiteBackground && !IsCMYK())
         SetAlphaOpaque(*bitmap);
     if (withHoles) {

@@ -3,7 +3,7 @@
 #include "platform/base/Verify.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/Colour.h"
-#include "src/colour/ColourAttributes.h"
+#include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/devices/Blend.h"
 #include "src/devices/MapSource.h"
@@ -228,7 +228,8 @@ bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transf
     const CColour* const solid = state.fill && state.fill->IsSolid() ? state.fill->GetLastColour() : nullptr;
     if (solid && state.drawMode) {
         const CColour& drawn = state.reColour ? *state.reColour : *solid;
-        if (!CanDrawShaded(*state.drawMode, drawn, state.shade, state.flags & RC_Flags::Text))
+        const int      shade = GetShadeOfFullInk(state.colourAttributes, state.shade);
+        if (!CanDrawShaded(*state.drawMode, drawn, shade, state.flags & RC_Flags::Text))
             content.area.SetRectEmpty();
     }
     rule.solid = own.plainColour;

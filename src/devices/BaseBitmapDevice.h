@@ -31,7 +31,6 @@ public:
 
     // Without such a plane, 32-bit RGB pixels may keep their opacity themselves.
     void SetKeepsAlpha(bool keeps) { own.keepsAlpha = keeps; }
-    bool KeepsAlpha() const { return own.keepsAlpha; }
 
     // What erasing reveals (32 bits) and its opacities (8); the offset is where both lie on the target.
     void SetBlendBackground(Kernel::CPtr<CBitmap>, CPoint offset);

@@ -101,15 +101,9 @@ void CBitmapRC::AttachBitmap(CBitmap* attached) {
                   : bitmap->IsRGB() ? RC_ColourOrder::Rgb
                                     : RC_ColourOrder::Bgr;
     BindDevice(bitmap->GetClipRect());
-    if (CanKeepAlpha() && bitmap->IsTransparent())
+    if (GetLtBitmap() && bitmap->GetBitsPerPixel() == 32 && bitmap->IsTransparent())
         GetBitmapDevice()->SetKeepsAlpha(true);
     Init();
-}
-
-bool CBitmapRC::CanKeepAlpha() {
-    const CBitmapDevice* const device = GetBitmapDevice();
-    return device && (!device->AlphaDestination() || device->KeepsAlpha()) && GetLtBitmap() &&
-           bitmap->GetBitsPerPixel() == 32;
 }
 
 std::unique_ptr<CBitmapDevice> CBitmapRC::NewBitmapDevice() const {
@@ -179,6 +173,7 @@ Kernel::CPtr<CBitmap> CBitmapRC::GetBitmap(const CGDIColourTransform* transform,
     const CSize size = part ? part->Size() : bitmap->Size();
     if (!made->Create(size.cx, size.cy, inks ? 40 : 32, OrderOf(inks), Kernel::BitmapOrigin::Top))
         return nullptr;
+    made->SetDotsPerInch(bitmap->GetDotsPerInch());
     made->Convert(transform, bitmap.get(), part);
     if (converts)
         PageProfile().Note(*made, transform);
@@ -192,6 +187,7 @@ Kernel::CPtr<CBitmap> CBitmapRC::GetBitmap(const CGDIColourTransform* transform,
 
 CLtBitmap* CBitmapRC::GetLtBitmap() const {
     FinishQueuedDrawing();
+    NoteProfile();
     return dynamic_cast<CLtBitmap*>(bitmap.get());
 }
 
@@ -231,14 +227,6 @@ void CBitmapRC::Clear(DWORD colour) {
     cleared->Clear(colour);
     if (CBitmapDevice* const device = GetBitmapDevice())
         device->ClearPlate();
-
-    if (!CanKeepAlpha())
-        return;
-    CBitmapDevice* const device       = GetBitmapDevice();
-    const bool           withoutPaper = colour == 0;
-    if (withoutPaper || device->KeepsAlpha())
-        cleared->SetTransparent(withoutPaper);
-    device->SetKeepsAlpha(withoutPaper);
 }
 
 bool CBitmapRC::SetColourOrder(RC_ColourOrder order) {

@@ -25,6 +25,14 @@ class CLtBitmap;
 //     const CBrushSession brush(&context, RGB(200, 0, 0));
 //     context.Ellipse(box);
 //
+// Its paper is opaque. A page without paper is a CAlphaBitmapRC:
+//
+//     CAlphaBitmapRC sticker(CSize(2480, 3508), pageInLogicalUnits, RC_ColourOrder::Bgr);
+//     const CBrushSession ink(&sticker, RGB(200, 0, 0));
+//     sticker.Ellipse(box);
+//     sticker.SetBitmapAlpha(); // or the picture is opaque
+//     const auto picture = sticker.GetBitmap();
+//
 // Large shapes always use several processors. With more than one thread, and while a
 // CBitmapDeviceBlenderThreadSession is open, small ones do too; the pixels are the same either way.
 class CBitmapRC : public CRenderContext {
@@ -58,8 +66,8 @@ public:
     void         Destroy() override;
     void         Render(CRenderer*) override; // without a bitmap, that is an error again
 
-    // The bitmap itself, unless a conversion, a part or a copy is asked for. One in inks knows the profile
-    // that the colours have passed.
+    // The bitmap itself, unless a conversion, a part or a copy is asked for. It knows the profile that
+    // its colours have passed; of sRGB there is none.
     Kernel::CPtr<CBitmap> GetBitmap(const CGDIColourTransform* = nullptr, const CRect* part = nullptr,
                                     bool copy = false) const;
     CLtBitmap*            GetLtBitmap() const;
@@ -70,9 +78,8 @@ public:
     Kernel::CPtr<CLtBitmap>   DetachLtBitmap(); // which the render context keeps as well
     Kernel::CPtr<CCMYKBitmap> DetachCMYKBitmap();
 
-    // Red or cyan lowest; for RGB, alpha highest. After 0 an RGB page of 32 bits has no paper: it is a
-    // transparent picture, and marks on its device context do not show in it. Black is 0xFF000000. The whole
-    // bitmap is cleared, whatever is clipped.
+    // Red or cyan lowest; for RGB, alpha highest, which counts only in an attached transparent picture. The
+    // whole bitmap is cleared, whatever is clipped.
     virtual void   Clear(DWORD colour);
     virtual CPoint GetOffset() const { return {}; }
     bool           SetColourOrder(RC_ColourOrder); // another order gives a blank bitmap
@@ -187,7 +194,6 @@ protected:
 private:
     void                BindDevice(const CRect& clip);
     void                NoteProfile() const;
-    bool                CanKeepAlpha(); // in the pixels: a picture without paper
     bool                HasOwnDC() const;
     std::array<CDC*, 2> GetClippedDCs();
     void                TakeBlendBackground(const CRect&);

@@ -94,8 +94,6 @@ std::unique_ptr<TMetaFile> MakeDrawing(std::span<const BYTE> file, const tagImpo
     if (!document)
         return request.Refuse({}, WhyNothing(file));
     document->SetDataSize(DWORD(file.size()));
-    if (const auto page = FindPageSize(file))
-        document->GetRecords().SetBounds(GetPageBox(*page));
     return document;
 }
 
@@ -140,6 +138,11 @@ std::unique_ptr<TMetaFile> ImportEPS(const CString& path, const tagImportInfo* w
 Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE> file, const tagImportInfo* given,
                                         const Filter::RawData& profile) {
     return MakeBitmap(ImportEPS(file, given, profile), file, tagImportInfo(given));
+}
+
+void FitPage(TMetaFile& drawing, std::span<const BYTE> file) {
+    if (const auto page = FindPageSize(file))
+        drawing.GetRecords().SetBounds(GetPageBox(*page));
 }
 
 PSDVSPACES GetSrgbAndWorkingInks(const IColourManager* manager) {

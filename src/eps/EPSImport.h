@@ -7,10 +7,10 @@
 
 namespace TovixGDI {
 
-// The first page as a drawing, whose box is the page that the file's box tells, else that of its marks. The
-// import info gives the colour order (inks or RGB) and the resolution, a pixel of which is the thinnest line:
-// 0.75 points at the usual 96 dpi, so drawings for paper need SetDpi({600, 600}). With a profile and a colour
-// manager the colours are converted into the working space.
+// The first page as a drawing. Its box is that of its marks, with the whole cells of letters: FitPage makes
+// it the page. The import info gives the colour order (inks or RGB) and the resolution, a pixel of which is
+// the thinnest line: 0.75 points at the usual 96 dpi, so drawings for paper need SetDpi({600, 600}). With a
+// profile and a colour manager the colours are converted into the working space.
 //
 // Spot colours stay so, under their names, also in mixtures, pictures and gradients. The log names those that
 // do not: of pictures that mix them with other inks, and of gradients in patterns and meshes.
@@ -24,11 +24,15 @@ namespace TovixGDI {
 // What names no space of its own is in the working spaces of the colour manager, as the colours of brushes
 // are: so the file's inks look like theirs.
 //
+// Only level text in the standard fonts stays text, which can be searched in PDF. Any other becomes outlines.
+//
 // Null: nothing was drawn. The log tells why.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
                                      const Filter::RawData& profile);
 std::unique_ptr<TMetaFile> ImportEPS(const CString&         path, const Filter::tagImportInfo*,
                                      const Filter::RawData& profile);
+
+void FitPage(TMetaFile&, std::span<const BYTE> file); // if the file tells a box, as most do
 
 // The page that the file's box tells, else the drawing, as a bitmap with alpha at that resolution; at a lower
 // one where a side would exceed 3072 pixels

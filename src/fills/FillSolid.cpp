@@ -7,7 +7,6 @@
 #include "src/colour/ColourVisitor.h"
 #include "src/colour/DrawMode.h"
 #include "src/colour/GDIArchive.h"
-#include "src/colour/TweenColour.h"
 #include "src/fills/Records.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/gradients/FillGradient.h"
@@ -135,7 +134,7 @@ Kernel::CPtr<CFill> CFillSolid::MakeTween(const CFill* other, const TCInterpolat
 }
 
 Kernel::CPtr<CFill> CFillSolid::MakeTweenSolid(const CFillSolid* other, const TCInterpolater* place) const {
-    return Kernel::MakePtr<CFillSolid>(*MakeTweenByAlpha(*colour, *other->GetColour(), *place));
+    return Kernel::MakePtr<CFillSolid>(*colour->MakeTween(other->GetColour(), place));
 }
 
 bool CFillSolid::IsEqual(const CFill& other, TCIsEqualFlag::Type flag) const {

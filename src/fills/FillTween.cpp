@@ -30,23 +30,24 @@ struct TweenEnd {
 // A transparency that has nothing to draw counts as transparent.
 class TweenSource : public SpanSource {
 public:
-    TweenSource(TweenEnd from, TweenEnd to, int shareOfSecond, bool byAlpha, bool isInInks)
+    TweenSource(TweenEnd from, TweenEnd to, int shareOfSecond, bool hasAlpha, bool isInInks)
         : first(std::move(from)), second(std::move(to)), share(std::clamp(shareOfSecond, 0, 255)),
-          weighs(byAlpha), inks(isInInks) {}
+          byAlpha(hasAlpha), inks(isInInks) {}
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
         ForEachPiece(colours, alpha, x, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
             DWORD       otherColours[spanPiece];
             BYTE        ownAlpha[spanPiece], otherAlpha[spanPiece];
-            BYTE* const levels = pieceAlpha || !(weighs && inks) ? pieceAlpha : ownAlpha;
+            BYTE* const levels = pieceAlpha || !(byAlpha && inks) ? pieceAlpha : ownAlpha;
             first.Generate(pieceColours, levels, left, y, n);
             second.Generate(colours ? otherColours : nullptr, levels ? otherAlpha : nullptr, left, y, n);
-            if (weighs && inks)
+            if (byAlpha && inks)
                 for (int i = 0; i < n; ++i)
-                    Weigh(pieceColours[i], otherColours[i], levels[i], otherAlpha[i], 4);
-            else if (weighs)
+                    HideClear(pieceColours[i], otherColours[i], levels[i], otherAlpha[i], 0xFFFFFFFF);
+            else if (byAlpha)
                 for (int i = 0; i < n; ++i)
-                    Weigh(pieceColours[i], otherColours[i], pieceColours[i] >> 24, otherColours[i] >> 24, 3);
+                    HideClear(pieceColours[i], otherColours[i], pieceColours[i] >> 24, otherColours[i] >> 24,
+                              0xFFFFFF);
             if (colours)
                 Mix(reinterpret_cast<BYTE*>(pieceColours), reinterpret_cast<BYTE*>(otherColours), 4 * n,
                     share);
@@ -58,17 +59,12 @@ public:
     bool IsBlank() const override { return first.source->IsBlank() && second.source->IsBlank(); }
 
 private:
-    // The less opaque a colour is, the less it counts: what lies under a clear pixel never shows. Where the
-    // two differ in that, both become the colour between them.
-    void Weigh(DWORD& a, DWORD& b, int alphaOfA, int alphaOfB, int channels) const {
-        const int ofA = alphaOfA * (255 - share), ofB = alphaOfB * share, sum = ofA + ofB;
-        if (alphaOfA == alphaOfB || sum == 0)
-            return;
-        for (int shift = 0; shift < 8 * channels; shift += 8) {
-            const DWORD mixed = ((a >> shift & 255) * ofA + (b >> shift & 255) * ofB + sum / 2) / sum;
-            a                 = (a & ~(DWORD(255) << shift)) | mixed << shift;
-            b                 = (b & ~(DWORD(255) << shift)) | mixed << shift;
-        }
+    // What lies under a clear pixel never shows: it takes the colour of the other one.
+    static void HideClear(DWORD& a, DWORD& b, int alphaOfA, int alphaOfB, DWORD channels) {
+        if (alphaOfA == 0 && alphaOfB != 0)
+            a = (a & ~channels) | (b & channels);
+        else if (alphaOfB == 0 && alphaOfA != 0)
+            b = (b & ~channels) | (a & channels);
     }
 
     // a + (b - a) share / 255, rounded towards a
@@ -82,7 +78,7 @@ private:
 
     TweenEnd first, second;
     WORD     share;
-    bool     weighs, inks;
+    bool     byAlpha, inks;
 };
 
 template <class T>
@@ -160,16 +156,17 @@ std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, Span
     auto to   = second->Prepare(drawing, format, area);
     if (!from || !to)
         return nullptr;
-    // A fill that has nothing to draw leaves the other one as it is.
+    const int  share     = interpolater->AsTransparency();
     const bool inColours = format != SpanFormat::Opacity;
+    // A fill that has nothing to draw leaves the other one as it is, but at its own end it counts alone.
     if (inColours && (from->IsBlank() || to->IsBlank()))
-        return from->IsBlank() ? std::move(to) : std::move(from);
+        return share == 255 || (share > 0 && from->IsBlank()) ? std::move(to) : std::move(from);
     const bool fromIsOpaque = !first->HasAlphaChannel(drawing);
     const bool toIsOpaque   = !second->HasAlphaChannel(drawing);
     const bool byAlpha      = inColours && !(fromIsOpaque && toIsOpaque);
     return std::make_unique<TweenSource>(TweenEnd{std::move(from), byAlpha && fromIsOpaque},
-                                         TweenEnd{std::move(to), byAlpha && toIsOpaque},
-                                         interpolater->AsTransparency(), byAlpha, format == SpanFormat::Cmyk);
+                                         TweenEnd{std::move(to), byAlpha && toIsOpaque}, share, byAlpha,
+                                         format == SpanFormat::Cmyk);
 }
 
 // Colours

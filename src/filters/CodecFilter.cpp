@@ -74,13 +74,15 @@ bool CodecFilter::GetInfo(const CString& path, ImageInfo& image, tagImportInfo*,
 
 bool CodecFilter::Decode(Bytes file, CBitmap& bitmap, const ImageInfo& image, tagImportInfo* wanted) const {
     const tagImportInfo options(wanted);
-    std::string         loss;
-    if (!TovixIMG::LoadBitmap(codec, file, &bitmap, options, &loss))
+    TovixIMG::Picture   told;
+    if (!TovixIMG::LoadBitmap(codec, file, &bitmap, options, &told))
         return false;
-    if (loss.empty() && image.profile && !CColourProfile::OpenProfile(image.profile))
-        loss = "its ICC profile is damaged";
-    if (!loss.empty())
-        PictureRequest::TellLoss(image.name, loss);
+    if (told.loss.empty() && image.profile && !CColourProfile::OpenProfile(image.profile))
+        told.loss = "its ICC profile is damaged";
+    if (!told.loss.empty())
+        PictureRequest::TellLoss(image.name, told.loss);
+    if (told.lacksPixels)
+        bitmap.SetDamagedFile(PictureRequest::FindName(image.name));
     bitmap.SetSubSampled(options.GetHalvings() != 0);
     return AfterDecoding(bitmap, file, image, wanted);
 }

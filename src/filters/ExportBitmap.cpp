@@ -38,7 +38,8 @@ CPtr<CBitmap> OnMatte(const CBitmap& source, COLORREF matte) {
         const CPtr<CLtBitmap> copy = AsLtBitmap(source.Clone());
         if (!copy)
             throw std::bad_alloc();
-        copy->GetPalette()[index] = ToQuad(matte);
+        const RGBQUAD entry = ToQuad(matte);
+        copy->SetPalette(&entry, 1, index); // which may lie beyond those in use
         copy->SetTransparent(false);
         return copy;
     }

@@ -2,10 +2,29 @@
 
 #include "platform/pixels/BaseBitmap.h"
 #include "platform/pixels/FormatKinds.h"
+#include "platform/pixels/PixelRows.h"
 
 #include <algorithm>
 
 namespace TovixGDI {
+
+namespace {
+
+using TovixPixels::View;
+
+bool ShowsOnlyGreys(const View& view) {
+    const auto palette = view.UsablePalette();
+    return ScanStored(view, [&](auto indices) {
+        return std::ranges::all_of(indices, [&](uint64_t index) {
+            if (index >= palette.size() || int(index) == view.transparentIndex)
+                return true;
+            const auto [blue, green, red, mark] = palette[index];
+            return blue == green && green == red;
+        });
+    });
+}
+
+} // namespace
 
 void tagExportInfo::SetCompression(int value, bool asIndex) {
     isIndex     = asIndex;
@@ -38,7 +57,10 @@ bool tagExportInfo::Suits(const Kernel::CBaseBitmap& bitmap) const {
     if (Kernel::IsCMYK(pixelFormat))
         return bitmap.GetColourOrder() == Kernel::ColourOrder::Cmyk;
     const Format own = Kernel::GetImageType(bitmap);
-    return Kernel::HasPalette(pixelFormat) ? own == pixelFormat : bool(own & pixelFormat);
+    if (!Kernel::HasPalette(pixelFormat))
+        return own & pixelFormat;
+    const bool greys = palette == PaletteType::Grey || palette == PaletteType::GreyOnly;
+    return own == pixelFormat && (!greys || ShowsOnlyGreys(bitmap));
 }
 
 void tagExportInfo::SetSize(const TCUnit& newWidth, const TCUnit& newHeight) {

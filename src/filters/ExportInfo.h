@@ -61,7 +61,8 @@ struct tagExportInfo : TovixIMG::ImportLib::ExportOptions {
     bool   Suits(const Kernel::CBaseBitmap&) const; // it is exported as it is: what is clear may stay so
 
     // For palettes. Ordered only varies each colour by up to 4 levels before it gets the nearest entry, so
-    // that a ramp keeps its bands; FloydSteinberg mixes the entries.
+    // that a ramp keeps its bands; FloydSteinberg mixes the entries. A picture that has a palette of the
+    // right depth keeps it, unless greys are asked for and it shows colours.
     void SetDither(DitherType value) { dither = value; }
     void SetPalette(PaletteType value) { palette = value; }
     void SetRes(int dotsPerInch) { resolution = dotsPerInch; }

@@ -5,6 +5,7 @@
 #include "platform/pixels/FormatKinds.h"
 #include "platform/pixels/PixelRows.h"
 #include "src/bitmaps/Copies.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/colour/ColourProfile.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/RasterExportDialog.h"
@@ -105,6 +106,12 @@ void ChooseCompression(tagExportInfo& settings, int compression, bool isIndex) {
     }
 }
 
+// Greys with alpha, which no filter offers, though some write them: as colours they would print in four inks.
+bool WritesGreysWithAlpha(const Filter& filter, const CBitmap& bitmap) {
+    return bitmap.GetColourOrder() == Kernel::ColourOrder::GreyAlpha &&
+           TovixIMG::Codec::Find(filter.GetGuid()) && KeepsShades(bitmap, filter.GetGuid());
+}
+
 void TakeSize(tagExportInfo& settings, const CBitmap& bitmap) {
     settings.SetSize(TCUnit{double(bitmap.Width())}, TCUnit{double(bitmap.Height())});
 }
@@ -138,12 +145,14 @@ bool FilterManager::DefaultExportSettings(tagExportInfo* settings, const Filter*
             settings->pixelFormat = Kernel::SupportedFormat::Pal8;
     } else if (!transparent && bitsPerPixel == -1) {
         settings->pixelFormat = Kernel::NearestNonAlphaFormat(settings->pixelFormat);
-    } else if (bitsPerPixel == -1 && bitmap->IsTransparentIndexed() && settings->transparent &&
+    } else if (COLORREF key;
+               bitsPerPixel == -1 && bitmap->GetTransparencyColour(key) && settings->transparent &&
                !filter->Supports(bitmap)) { // its layout has no alpha, and the nearest would have none either
         settings->pixelFormat =
             Kernel::NearestSupportedFormat(settings->pixelFormat, caps.transparentFormats);
     }
-    settings->Validate(caps);
+    if (bitsPerPixel != -1 || !settings->transparent || !WritesGreysWithAlpha(*filter, *bitmap))
+        settings->Validate(caps);
     if (settings->transparent && settings->pixelFormat == Kernel::SupportedFormat::Pal1)
         settings->transparent = HasOneColour(*bitmap); // there is no room for more
     if (filter->GetGuid() == FormatId::FaxG4) {

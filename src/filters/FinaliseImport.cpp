@@ -70,6 +70,7 @@ CPtr<CBitmap> Convert(const CBitmap& from, Layout layout, ImageInfo image, const
     if (Describe(layout).alpha && from.IsTransparent() && dynamic_cast<CLtBitmap*>(to.get()))
         to->SetTransparent(true);
     to->SetSubSampled(from.IsSubSampled());
+    to->SetDamagedFile(from.GetDamagedFile());
     to->SetContainerFormat(from.GetContainerFormat());
     return to;
 }

@@ -26,6 +26,7 @@ public:
     static std::string           WhyUndecodable(const ImageInfo&); // though its head is sound
 
     static void TellLoss(const CString& name, const std::string& loss); // of a picture that is imported
+    using ReadRequest::FindName;
 
 private:
     static std::string WhyUnreadable(const CString& path, const std::string& knownCause = {});

@@ -13,6 +13,7 @@
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/BorrowingSessions.h"
 #include "src/rendertarget/IRenderTarget.h"
+#include "src/text/TextLayout.h"
 
 namespace TovixGDI {
 namespace {
@@ -173,6 +174,17 @@ std::unique_ptr<TMetafileRecord> TMRText::CloneRecord() const {
     return copy;
 }
 
+CRect TMRText::GetShownBox() const {
+    const CGDIFont& drawn = font ? *font : *CGDIFont::GetNull();
+    CRect           shown = box;
+    shown.NormalizeRect();
+    for (const T2DArrayPoint& bar :
+         GetTextBars({point, text, &glyphs, widths.empty() ? nullptr : &widths, {}, ansi}, drawn))
+        shown.UnionRect(shown, bar.GetBBox());
+    shown.UnionRect(shown, drawn.GetBBox(point, text, &glyphs, widths.empty() ? nullptr : &widths, ansi));
+    return shown;
+}
+
 void TMRText::SubstituteText(const CString& from, const CString& to) {
     if (text == from)
         substitute = to;
@@ -210,8 +222,8 @@ void TMRText::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush*
     if (!substitute.empty())
         target->DrawTextPos(point, substitute, {}, filling, stroking, font.get(), nullptr, fromBaseline,
                             ansi);
-    else if (!text.empty())
-        target->DrawTextPos(point, text, {}, filling, stroking, font.get(),
+    else if (!text.empty() || !glyphs.empty())
+        target->DrawTextPos(point, text, glyphs, filling, stroking, font.get(),
                             widths.empty() ? nullptr : &widths, fromBaseline, ansi);
 }
 

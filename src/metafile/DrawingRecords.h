@@ -61,7 +61,8 @@ class TMRText : public RecordKind<TMRText> {
 
     std::unique_ptr<TMetafileRecord> CloneRecord() const override;
 
-    CRect GetBBox() const override { return box; }
+    CRect GetBBox() const override { return box; } // its cells
+    CRect GetShownBox() const override;            // with the ink and the bars
 
     // If its whole text is `from`. The new one starts where that did, however it was aligned; an empty one
     // brings that back, and a blank leaves nothing to be seen.

@@ -80,7 +80,7 @@ CRect TMRTransform::GetBBox() const { return bounds.IsRectEmpty() ? CRect() : bo
 CRect TMRTransform::GetBBox(int dpi) const { return T2DLtScale(dpi / 72000.).ApplyTo(GetBBox(), false); }
 
 void TMRTransform::AddRecordToBounds(const TMetafileRecord* record, const CRect& clip) {
-    CRect box = record->GetBBox();
+    CRect box = record->GetShownBox();
     if (box.Width() == 0 && box.Height() == 0)
         return;
     box.NormalizeRect();

@@ -52,6 +52,7 @@ public:
     virtual bool        HasBrushPen() const { return true; }
     virtual bool        IsClip() const { return false; } // GetClipBox limits the bounds of what follows
     virtual CRect       GetClipBox() const { return GetBBox(); }
+    virtual CRect       GetShownBox() const { return GetBBox(); } // with what leaves it, for the bounds
     virtual StackChange GetStackChange() const { return {}; }
 
     virtual void SubstituteText(const CString& /*from*/, const CString& /*to*/) {}

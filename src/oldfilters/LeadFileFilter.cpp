@@ -45,6 +45,12 @@ int ChooseFormat(int format, const CExportOptions& options) {
     return format == Lead::Bmp ? byCompression(Lead::Bmp, Lead::BmpRuns, Lead::Bmp) : format;
 }
 
+bool KeepsTransparency(int format) {
+    constexpr int opaque[] = {Lead::Jpeg, Lead::JpegLossy, Lead::Bmp,         Lead::BmpRuns,
+                              Lead::Gem,  Lead::TiffCmyk,  Lead::TiffCmykLzw, Lead::TiffCmykPackBits};
+    return std::ranges::find(opaque, format) == std::end(opaque);
+}
+
 int ChooseQualityFactor(int format, const CExportOptions& options) {
     return options.lossless && format != Lead::JpegLossy
                ? 0
@@ -84,6 +90,10 @@ int CFilterLeadTools::FileExport(const CString& path, LeadBitmap& handle, TCProg
 
     const int format   = ChooseFormat(GetFilterId(), options);
     bitmap.xResolution = bitmap.yResolution = options.resolution;
+    if (bitmap.HasTransparency() && !KeepsTransparency(format)) { // it lies on the matte
+        options.transparent = 0;
+        options.bitDepth    = std::min(options.bitDepth, 24);
+    }
     const bool saved =
         ConvertBitmap(bitmap, options) &&
         TovixIMG::SaveFile(Lead::Save(bitmap, format, GetDepth(options), ChooseQualityFactor(format, options),

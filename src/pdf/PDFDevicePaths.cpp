@@ -395,7 +395,8 @@ void CPDFDevice::LeaveOutOverprint(bool text) {
         const CColour& colour = GetReColour() ? *GetReColour() : *fill.GetLastColour();
         if (colour.IsDeviceCol()) // a band of a gradient
             return true;
-        return CanDrawShaded(*mode, colour, GetShade(), text || GetRCFlags() & RC_Flags::Text);
+        return CanDrawShaded(*mode, colour, GetShadeOfFullInk(GetColourAttributes(), GetShade()),
+                                         text || GetRCFlags() & RC_Flags::Text);
     };
     if (!shows(*brush))
         SetBrush(nullptr);

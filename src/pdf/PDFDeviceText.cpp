@@ -18,7 +18,7 @@ namespace {
 
 using Encoding = TovixPDF::Document::Encoding;
 
-constexpr unsigned noFontText = 451, noStyleText = 452;
+constexpr unsigned noFontText = 451, noStyleText = 452, noEmbeddingText = 21022;
 constexpr BYTE     symbolCharSet = 2;
 
 bool IsLevel(const CGDIFont* font) {
@@ -67,10 +67,14 @@ const TovixFonts::FontSize* CPDFDevice::FindFontInfo(const LOGFONTW& font) const
 }
 
 void CPDFDevice::CheckFontWarnings(const CGDIFont* font) const {
-    if (!GetSettings().fontWarnings || !IsLevel(font) || FindFontInfo(*font))
+    if (!GetSettings().fontWarnings || !IsLevel(font))
         return;
-    const TovixFonts::FontSize& size = lastFont->second;
-    if (!size.face->engine) {
+    const bool                  found = FindFontInfo(*font);
+    const TovixFonts::FontSize& size  = lastFont->second;
+    if (found) {
+        if (TovixFonts::GetProgram(size.face) == TovixFonts::Program::Unfit)
+            OutputWarning(Format(LoadLocalisedString(noEmbeddingText), size.face->fullName));
+    } else if (!size.face->engine) {
         OutputWarning(Format(LoadLocalisedString(noFontText),
                              CString(font->lfFaceName, std::ranges::find(font->lfFaceName, 0))));
     } else {
@@ -95,10 +99,9 @@ bool CPDFDevice::NeedEmbeding(const CString& fontName) const {
 // that came with the document: no reader has it.
 TovixPDF::Font* CPDFDevice::GetFontId(const TovixFonts::FontFace::Ptr& face, const CString& text,
                                       bool byGlyph) const {
-    const Encoding named = face->symbol ? Encoding::BuiltIn : Encoding::Western;
-    const bool     embed = byGlyph || textOnOutlines || face->file.empty() || NeedEmbeding(face->fullName) ||
-                       !TovixPDF::Document::CanShow(named, text);
-    return GetDocument().FindFont(face, embed ? Encoding::Glyphs : named);
+    const bool embed = byGlyph || textOnOutlines || face->file.empty() || NeedEmbeding(face->fullName) ||
+                       !TovixPDF::Document::CanShow(*face, text);
+    return GetDocument().FindFont(face, embed ? Encoding::Glyphs : Encoding::Western);
 }
 
 bool CPDFDevice::IsFontSupported(const CGDIFont* font, const CString&, const CWordArray*) const {

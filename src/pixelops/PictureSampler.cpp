@@ -130,6 +130,14 @@ void WriteAsBlackInk(const View& to, int x, int y, int count, const Colour32* gr
     GetStoredRows(to.layout).write(to, x, y, count, words);
 }
 
+// Where inks have no alpha to say what is clear, it leaves the pixels as they were.
+void KeepUnderHoles(const View& to, int x, int y, int count, uint64_t* words) {
+    uint64_t old[runLength];
+    GetStoredRows(to.layout).read(to, x, y, count, old);
+    for (int i = 0; i < count; ++i)
+        words[i] = words[i] >> 32 ? words[i] : old[i];
+}
+
 } // namespace
 
 // At most runLength target pixels of one row, as positions in the source with 32 fraction bits
@@ -481,6 +489,8 @@ void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY)
                (IsPalette(source.layout) && sameForm && !options.smooth && boxSize == 1)) {
         uint64_t words[runLength];
         SampleWords(run, words);
+        if (options.keyColour && IsInk(to.layout) && !Describe(to.layout).alpha)
+            KeepUnderHoles(to, toX, toY, run.count, words);
         if (sameForm)
             return GetStoredRows(to.layout).write(to, toX, toY, run.count, words);
         BYTE       bytes[runLength * 5];
@@ -498,6 +508,14 @@ void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY)
             Colour colours[runLength];
             SampleColours(run, colours);
             ApplyKey(colours, run.count, Describe(to.layout).alpha);
+            if (IsPalette(source.layout) && !Describe(to.layout).alpha && !options.levels) {
+                int    xs[runLength], ys[runLength]; // what is clear shows its colour
+                Colour entries[runLength];
+                run.Locate(source, 0, xs, ys);
+                GatherAsSeen(source, xs, ys, run.count, entries);
+                for (int i = 0; i < run.count; ++i)
+                    colours[i] = colours[i] & alphaBits<Colour> ? colours[i] : entries[i];
+            }
             GetColourRows<Colour>(to.layout).write(to, toX, toY, run.count, colours);
         });
     }

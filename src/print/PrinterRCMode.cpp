@@ -2,7 +2,7 @@
 
 #include "src/print/PrinterRCMode.h"
 #include "src/bitmaps/Bitmap.h"
-#include "src/colour/Colour.h"
+#include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/render/DrawingSessions.h"
 #include "src/strokes/LineStyleStroke.h"
@@ -123,7 +123,7 @@ bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
     const CColour* const   colour = paint.GetFill()->IsSolid() ? paint.GetFill()->GetLastColour() : nullptr;
     return !mode || !colour ||
            CanDrawShaded(*mode, context.CurrentReColour() ? *context.CurrentReColour() : *colour,
-                         context.CurrentShade());
+                         GetShadeOfFullInk(context.CurrentColourAttributes(), context.CurrentShade()));
 }
 
 // ---- The description of a call

@@ -1,6 +1,7 @@
 // The pass that prints: pictures that lie along the axes of the paper
 
 #include "src/bitmaps/LtBitmap.h"
+#include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/print/BitmapOutputHelper.h"
 #include "src/print/FlatteningRC.h"
@@ -17,7 +18,8 @@ bool CPrinterRCModeDraw::IsPictureOnPlate(const CBitmap& bitmap) const {
     if (!mode || !recolour || bitmap.GetBitsPerPixel() != 1 || bitmap.GetPaletteSize() < 2 ||
         !(IsKeyed() || bitmap.GetTransparencyIndex(clear)))
         return true;
-    return CanDrawShaded(*mode, *recolour, context.CurrentShade()) ||
+    const int shade = GetShadeOfFullInk(context.CurrentColourAttributes(), context.CurrentShade());
+    return CanDrawShaded(*mode, *recolour, shade) ||
            TovixPixels::ToColour(bitmap.GetPalette()[clear == 0]) != 0;
 }
 

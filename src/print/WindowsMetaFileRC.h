@@ -5,10 +5,10 @@
 namespace TovixGDI {
 
 // Prints onto the device context of a Windows metafile: wide lines as polygons, each flattened area as one
-// bitmap, but lines as small ones along their way. Without Unicode text, what a font's code page lacks
-// becomes outlines, and pictures are never played whole. Have the page drawn by Render: a call on the context
-// itself goes out at once, and what is translucent in it hides what lies under it. Some office suites draw
-// the flattened areas of a WMF shifted: give them an EMF.
+// bitmap, but lines as small ones along their way. Turned text becomes outlines. Without Unicode text,
+// so does what a font's code page lacks, and pictures are never played whole. Have the page drawn by Render:
+// a call on the context itself goes out at once, and what is translucent in it hides what lies under it. Some
+// office suites draw the flattened areas of a WMF shifted: give them an EMF.
 class CWindowsMetaFileRC : public CPrinterRC {
 public:
     explicit CWindowsMetaFileRC(bool unicodeText = false) : unicodeText(unicodeText) {}

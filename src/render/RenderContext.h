@@ -110,7 +110,7 @@ public:
     virtual CRect TextOutBBox(CPoint, int wrapWidth, const CString&, unsigned align, bool ansi) const;
     virtual CRect TextOutBBox(CPoint, const CString&, unsigned align = 0, bool ansi = false) const;
 
-    // Both need a pushed font and a device context.
+    // With a font pushed. Own metafiles answer 0: there ask TextOutBBox, or the font's own GetTextExtent.
     virtual CSize GetTextExtent(const CString&) const;
     virtual bool  GetTextMetricsW(TEXTMETRICW&) const;
 

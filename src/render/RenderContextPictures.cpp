@@ -24,13 +24,14 @@ CString GetName(const IPictureResource* resource) {
     return resource ? resource->GetFileName() : TCFileName();
 }
 
-// A picture without pixels is as good as none, and the host hears of either.
+// A picture without pixels is as good as none, and the host hears of either, and of one that is not whole.
 const CBitmap* GetIfThere(const CBitmap* bitmap, const CString& name, const CDevice* device) {
-    if (bitmap && bitmap->Width() > 0)
-        return bitmap;
-    if (device)
+    const bool isThere = bitmap && bitmap->Width() > 0;
+    if (device && !isThere)
         device->OutputWarning(DescribeMissingPicture(name));
-    return nullptr;
+    else if (device && bitmap->GetDamagedFile())
+        device->OutputWarning(DescribeDamagedPicture(name.empty() ? *bitmap->GetDamagedFile() : name));
+    return isThere ? bitmap : nullptr;
 }
 
 // As marks show it: a hairline, and the name an eighth of an inch high in a corner

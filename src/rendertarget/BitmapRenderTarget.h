@@ -82,14 +82,16 @@ public:
     void             SetDrawMode(const CDrawMode* mode) { drawMode = mode; }
     const CDrawMode* GetDrawMode() const { return drawMode; }
 
-    // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory.
-    // Who takes the warnings keeps a page whose only fault is a missing picture, with a box in its place.
-    // A target answers it as well if it has no bitmap, or one that it has refused.
+    // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory;
+    // or there is no bitmap, or one that the target has refused. Who takes the warnings keeps a page whose
+    // only fault is a missing picture, with a box in its place. They also name pictures whose file is cut
+    // off, which is no fault.
     int  BeginDraw() override;
     int  EndDraw() override;
     int  EndDraw(CStringArray& warnings);
-    void NoteIncomplete() { incomplete = true; } // both by those who draw on its behalf
-    void OutputWarning(const CString&);
+    void NoteIncomplete() { incomplete = true; } // all three by those who draw on its behalf
+    void OutputWarning(const CString&, bool isFault = true);
+    void TakeFaults(BitmapRenderTarget& from); // which has drawn on its behalf, and ends with that
 
     // Transforms
 
@@ -394,6 +396,7 @@ private:
     bool                   lacksBitmap    = false;   // to draw on: at BeginDraw, and since
     bool                   incomplete     = false;   // these two since BeginDraw
     CStringArray           warnings;
+    bool                   hasFaults       = false; // among them
     bool                   allowSubsampled = true;
     const CDrawMode*       drawMode        = nullptr;
     bool                   erases          = false; // this drawing call; no texture holds it back

@@ -100,6 +100,7 @@ int BitmapRenderTarget::BeginDraw() {
     incomplete  = false;
     lacksBitmap = !mainRenderer.GetPixels();
     warnings.clear();
+    hasFaults = false;
     inkPictures.Begin();
     return Success;
 }
@@ -107,19 +108,31 @@ int BitmapRenderTarget::BeginDraw() {
 int BitmapRenderTarget::EndDraw() {
     if (bitmap)
         profile.Note(*bitmap, GetColourTransform());
+    const bool   lacksPicture = hasFaults;
     CStringArray given;
     const int    result = EndDraw(given);
-    return given.empty() ? result : NoBitmap;
+    return lacksPicture ? NoBitmap : result;
 }
 
 int BitmapRenderTarget::EndDraw(CStringArray& given) {
-    given = std::exchange(warnings, {});
+    given     = std::exchange(warnings, {});
+    hasFaults = false;
     return std::exchange(incomplete, false) || lacksBitmap ? NoBitmap : Success;
 }
 
-void BitmapRenderTarget::OutputWarning(const CString& text) {
+void BitmapRenderTarget::OutputWarning(const CString& text, bool isFault) {
+    hasFaults = hasFaults || isFault;
     if (!std::ranges::count(warnings, text))
         warnings.push_back(text);
+}
+
+void BitmapRenderTarget::TakeFaults(BitmapRenderTarget& from) {
+    const bool   areFaults = from.hasFaults;
+    CStringArray given;
+    if (from.EndDraw(given) != Success)
+        NoteIncomplete();
+    for (const CString& warning : given)
+        OutputWarning(warning, areFaults);
 }
 
 // Without memory, drawing goes on under it.

@@ -20,7 +20,7 @@ public:
     virtual int Resize(CSize) = 0; // a new bitmap of the same formats
 
     // Through the transform, which is only for what was drawn without one. Null: no memory, the bitmap stays.
-    // A page in inks knows the profile that its colours have passed, as it does after EndDraw().
+    // The page knows the profile that its colours have passed, as it does after EndDraw().
     virtual Kernel::CPtr<CBitmap> Detach(const CGDIColourTransform*) = 0;
 
     // Replaces pixels, whatever the clips and groups

@@ -90,8 +90,7 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const W
     T2DGeometry::GetTilesByCount(
         &stripes, area, 1, threads == 1 ? 1 : std::clamp(area.Height() / leastStripeHeight, 1, 2 * threads));
 
-    std::atomic<size_t> next       = 0;
-    std::atomic<bool>   incomplete = false;
+    std::atomic<size_t> next = 0;
     std::mutex          mutex;
     ParallelFor(std::min(threads, int(stripes.size())), [&](int) {
         size_t stripe = next++;
@@ -109,15 +108,9 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const W
         worker.SetViewTransform(destination.GetViewTransform());
         for (; stripe < stripes.size(); stripe = next++)
             Replay(worker, stripes[stripe], wanted, flag);
-        CStringArray warnings;
-        if (worker.EndDraw(warnings) != BitmapRenderTarget::Success)
-            incomplete = true;
         const std::lock_guard lock(mutex);
-        for (const CString& warning : warnings)
-            destination.OutputWarning(warning);
+        destination.TakeFaults(worker);
     });
-    if (incomplete)
-        destination.NoteIncomplete();
 }
 
 } // namespace

@@ -10,6 +10,8 @@
 #include "src/rendertree/RenderTree.h"
 #include "src/rendertree/TiledReplay.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
@@ -40,7 +42,8 @@ Kernel::CPtr<CBitmap> Render(const RenderTree* tree, CSize size, const CRect& ar
     CStringArray warnings; // of what has happened since the recording, whose own the tree has
     const bool   whole = target.EndDraw(warnings) == BitmapRenderTarget::Success;
     for (const CString& warning : warnings)
-        TCTraceError(ToUtf8(warning));
+        if (!std::ranges::count(tree->GetOutputWarnings(), warning))
+            TCTraceError(ToUtf8(warning));
     return whole ? target.Detach(nullptr) : nullptr;
 }
 

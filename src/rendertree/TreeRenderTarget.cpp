@@ -420,6 +420,8 @@ void TreeRenderTarget::AddPicture(const CBitmap* bitmap, const IPictureResource*
         return DrawPictureBox(rect, frame ? TCFileName() : name, true);
     }
 
+    if (const auto& damaged = shown->GetDamagedFile())
+        tree->OutputWarning(DescribeDamagedPicture(*damaged));
     const auto            held = loaded ? loaded : ShareOrCopy(*bitmap);
     TreeNodeBitmap* const node =
         frame ? tree->MakeNode<TreeNodeTiledFrame>(held, resource, rect, quality, HoldBrush(brush), *frame)

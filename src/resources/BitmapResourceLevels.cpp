@@ -23,6 +23,7 @@ Bitmap AsReduced(const Bitmap& copy, const CBitmap& picture) {
     if (copy) {
         copy->SetSubSampled(true);
         copy->SetContainerFormat(picture.GetContainerFormat());
+        copy->SetDamagedFile(picture.GetDamagedFile());
         copy->SetResolution(picture.GetXResolution(), picture.GetYResolution());
     }
     return copy;

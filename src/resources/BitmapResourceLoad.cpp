@@ -54,11 +54,13 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
     if (picture && rotation && !info.GetOriginalSize().cx && !info.GetIgnoreExifRotate())
         picture->ExifRotate(*rotation);
     if (picture && streamed) {
-        const CSize size = Unstreamed(picture->Size());
+        const CSize size       = Unstreamed(picture->Size());
+        const CSize resolution = originalRes.cx
+                                     ? originalRes // the reduced file may have rounded it
+                                     : Unstreamed({picture->GetXResolution(), picture->GetYResolution()});
         if (!picture->Resize(size.cx, size.cy, ResampleOption::Smooth))
             return nullptr;
-        if (originalRes.cx) // the reduced file may have rounded it
-            picture->SetResolution(originalRes.cx, originalRes.cy);
+        picture->SetResolution(resolution.cx, resolution.cy);
         info.SetOriginalSize(Unstreamed(info.GetOriginalSize()));
     }
     return picture;
@@ -88,6 +90,7 @@ void BitmapResource::Install(const Bitmap& picture, int itsLevel) {
 }
 
 void BitmapResource::CacheVitalInfo(const tagImportInfo* info, const CBitmap* picture) {
+    const CSize stored = originalSize;
     if (info && info->GetOriginalSize().cx) {
         originalSize = info->GetOriginalSize();
         originalRes  = info->GetOriginalRes();
@@ -95,6 +98,12 @@ void BitmapResource::CacheVitalInfo(const tagImportInfo* info, const CBitmap* pi
     } else {
         originalSize = picture->Size();
         originalRes  = CSize(picture->GetSafeXResolution(), picture->GetSafeYResolution());
+    }
+    // Drawings of other programs were coarser when older documents were made.
+    if (GetClipArea() && stored.cx && stored != originalSize) {
+        T2DPolyDblCurve area = *GetClipArea();
+        area.Transform(T2DLtScale(double(originalSize.cx) / stored.cx, double(originalSize.cy) / stored.cy));
+        SetClipArea(&area);
     }
 
     using namespace Kernel::ColourOrder;
@@ -147,11 +156,13 @@ bool BitmapResource::LoadResource(tagImportInfo* wishes) {
         return true;
 
     const Source file    = CString(fileName);
+    const bool   isKnown = originalSize.cx != 0;
     const Bitmap picture = Decode(file, info);
     if (!picture)
         return FinishLoad(false);
     Install(picture, info);
-    SetClipArea(info.GetClipArea());
+    if (!isKnown || !importFilter || !importFilter->IsVector()) // which tells none, so the document's stays
+        SetClipArea(info.GetClipArea());
     if (embedded && !KeepFile(file, info)) {
         ReleasePixels(-1);
         return false;

@@ -3,6 +3,7 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/ColourManager.h"
+#include "src/eps/EPSImport.h"
 #include "src/eps/FilterEPS.h"
 #include "src/filters/Refusal.h"
 #include "src/metafile/MetafileFiles.h"
@@ -65,9 +66,9 @@ bool TMetaFileResource::Take(Document given) {
 
 // What is imported again must look the same. Older documents have frames that were made from the marks of the
 // file.
-void TMetaFileResource::FinishImport(TMetaFile& drawing) const {
-    if (IsEps() && !fitsPage)
-        drawing.GetRecords().CalculateBounds();
+void TMetaFileResource::FinishImport(TMetaFile& drawing, Bytes file) const {
+    if (IsEps() && fitsPage)
+        FitPage(drawing, file);
     ColourRemapper remap   = nullptr;
     void*          context = nullptr;
     if (manager)
@@ -102,7 +103,7 @@ bool TMetaFileResource::Import(Bytes file, const tagImportInfo* given) {
     tagImportInfo        wishes  = GetWishes(given);
     if (!filters || !Take(filters->LoadTMF(file, container, &wishes)))
         return false;
-    FinishImport(*document);
+    FinishImport(*document, file);
     return true;
 }
 
@@ -168,7 +169,7 @@ void TMetaFileResource::ReloadForRC(int xDpi, int yDpi, bool cmyk) const {
     const PictureRequest request; // what is held stays
     if (const RawData file = GetResourceData())
         if (Document finer = FilterEPS().LoadTMF(file->GetBytes(), &wishes)) {
-            FinishImport(*finer);
+            FinishImport(*finer, file->GetBytes());
             document = std::move(finer);
         }
 }

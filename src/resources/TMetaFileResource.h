@@ -86,7 +86,7 @@ private:
     void          Identify(Bytes file);
     bool          Import(Bytes file, const tagImportInfo*);
     bool          Take(std::unique_ptr<TMetaFile>); // false for null, and the document stays
-    void          FinishImport(TMetaFile&) const;
+    void          FinishImport(TMetaFile&, Bytes file) const;
 
     Kernel::CPtr<CBitmap> DrawPreview(const CSize&) const;
 

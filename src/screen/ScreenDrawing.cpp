@@ -3,6 +3,7 @@
 #include "platform/base/Host.h"
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
+#include "platform/pixels/PixelServices.h"
 #include "platform/raster/Plane.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/IDeviceRenderTarget.h"
@@ -112,9 +113,14 @@ void ScreenDrawing::AddInvalidAreaSmartMerge(const CRect& area) {
 }
 
 void ScreenDrawing::Erase(const CRect& pixels) {
-    for (const auto& bitmap : {BitmapOf(GetBitmapTarget()), BitmapOf(GetBackBufferBitmapTarget())})
-        if (active && bitmap)
-            bitmap->ClearBitmapBits(&pixels, bitmap->IsCMYK() ? eraseInks : eraseColour, true);
+    for (const auto& target : {GetBitmapTarget(), GetBackBufferBitmapTarget()}) {
+        const auto bitmap = BitmapOf(target);
+        if (!active || !bitmap)
+            continue;
+        bitmap->ClearBitmapBits(&pixels, bitmap->IsCMYK() ? eraseInks : eraseColour, true);
+        if (bitmap->IsCMYK() && target->GetAlphaFormat() == BitmapRenderBlendFormat::Opaque)
+            Kernel::SetAlpha(*bitmap, 255, &pixels); // as in a new one: files and other pages look at it
+    }
 }
 
 void ScreenDrawing::Scroll(int dx, int dy) {

@@ -35,11 +35,6 @@ void CScreenRC::Erase(const CRect& pixels) {
         buffer->ClearBitmapBits(&pixels, eraseColour, true);
 }
 
-void CScreenRC::Clear(DWORD colour) {
-    if (const auto buffer = GetBitmap())
-        buffer->Clear(colour);
-}
-
 void CScreenRC::Scroll(int dx, int dy) {
     if (const auto buffer = GetActiveBuffer(); buffer && (dx != 0 || dy != 0))
         buffer->ScrollBitmapBits(dx, dy);

@@ -25,8 +25,7 @@ public:
     void         SetEraseCol(DWORD colour) { eraseColour = colour; }
 
     virtual void Erase(const CRect& pixels);
-    void         Clear(DWORD colour) override; // a window is never transparent
-    void         Scroll(int dx, int dy);       // what it lays bare is for the host to invalidate
+    void         Scroll(int dx, int dy); // what it lays bare is for the host to invalidate
 
     // Renders once for each run of combined invalid regions, and forgets them. Exact: only into the regions
     // themselves, not into the box around a run. The clips of the last run stay.

@@ -20,11 +20,13 @@ bool EnlargedText::IsNeededFor(const CGDIFont& font) {
 }
 
 EnlargedText::EnlargedText(const TextRun& run, const CGDIFont& original)
-    : given(run), toPlace(T2DLtScale(1.0 / GetFactor(original)) + T2DLtTranslate(run.origin.x, run.origin.y)),
+    : given(run), toPlace(T2DLtScale(1.0 / GetFactor(original)) + T2DLtRotate(TovixFonts::TurnOf(original)) +
+                          T2DLtTranslate(run.origin.x, run.origin.y)),
       font(original) {
-    const int factor = GetFactor(original);
-    font.lfHeight    = Enlarged(font.lfHeight, factor);
-    font.lfWidth     = Enlarged(font.lfWidth, factor);
+    const int factor  = GetFactor(original);
+    font.lfHeight     = Enlarged(font.lfHeight, factor);
+    font.lfWidth      = Enlarged(font.lfWidth, factor);
+    font.lfEscapement = font.lfOrientation = 0;
     for (const DWORD advance : TovixFonts::AllOf(run.advances))
         advances.push_back(DWORD(Enlarged(int32_t(advance), factor)));
 }

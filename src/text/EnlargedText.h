@@ -7,9 +7,10 @@ namespace TovixGDI {
 
 // Outlines have whole coordinates, and letters lose their strokes where the em has only a few units. Such a
 // text is drawn much larger from the origin, under a transform that takes it back to its place. Any other is
-// only moved.
+// only moved. Text that its font turns is turned by that transform instead.
 struct EnlargedText {
     static bool IsNeededFor(const CGDIFont&);
+    static bool IsTurned(const CGDIFont& font) { return font.lfEscapement != 0 || font.lfOrientation != 0; }
 
     EnlargedText(const TextRun&, const CGDIFont&);
 
@@ -19,7 +20,7 @@ struct EnlargedText {
                 given.text,
                 given.glyphs,
                 advances.empty() ? nullptr : &advances,
-                toPlace.GetInverse().ApplyTo(given.rect, false),
+                toPlace.GetInverse().ApplyToMaxRect(given.rect),
                 given.ansi};
     }
 

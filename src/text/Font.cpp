@@ -39,7 +39,10 @@ CSize MeasureWrapped(const CGDIFont& font, const CString& text, int width, int l
     WordWrapText(text, &font, lines, widths, CRect(0, 0, width, 0));
     if (lines.empty())
         return {0, lineHeight};
-    return {std::ranges::max(widths), Clamp<int>(int64_t(lineHeight) * int64_t(lines.size()))};
+    int widest = 0;
+    for (const CString& line : lines)
+        widest = std::max(widest, font.GetTextExtent(line).cx);
+    return {widest, Clamp<int>(int64_t(lineHeight) * int64_t(lines.size()))};
 }
 
 } // namespace

@@ -44,7 +44,7 @@ public:
                          bool ansi = false) const;
     CRect GetNominalBBox(const CString&, bool ansi, const CDWordArray* advances) const;
 
-    // The ink and the origin; the approximate box is quicker, and may be larger.
+    // The ink but for underlines, and the origin; the approximate box is quicker, and may be larger.
     CRect GetBBox(CPoint origin, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                   bool ansi) const;
     CRect GetApproxBBox(CPoint origin, const CString&, const CWordArray* glyphs, const CDWordArray* advances,

@@ -29,6 +29,11 @@ CString DescribeReducedPicture(const CString& name) {
     return Format(LoadLocalisedString(reducedText), GetShownPictureName(name));
 }
 
+CString DescribeDamagedPicture(const CString& name) {
+    constexpr unsigned damagedText = 21023;
+    return Format(LoadLocalisedString(damagedText), GetShownPictureName(name));
+}
+
 void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, const CString& name,
                      double pageDpi) {
     CRect area = toDevice.ApplyTo(box, false);

@@ -18,6 +18,7 @@ CString GetShownPictureName(const CString& name);
 // What the host is told
 CString DescribeMissingPicture(const CString& name);
 CString DescribeReducedPicture(const CString& name);
+CString DescribeDamagedPicture(const CString& name);
 
 // Writes the name of a missing picture into the box that stands for it, if that is large enough on the
 // device: an eighth of an inch high. The device context is left as it was; that of a bitmap does not know the

@@ -23,17 +23,21 @@ void WordWrapText(const CString& text, const CGDIFont* font, CStringArray& lines
         return TovixFonts::WidthOf(TovixFonts::ShapeText(size, part));
     };
 
+    const double blank = measure(u" ");
+
     CString    line, previous;
-    double     lineWidth = 0, previousWidth = 0;
-    const auto finishLine = [&] {
+    double     lineWidth = 0, previousWidth = 0; // without the blank behind them
+    const auto finishLine = [&](double blankBehind) {
+        widths.push_back(line.empty() ? 0 : RoundHalfUp(lineWidth + blankBehind));
         lines.push_back(TrimRight(std::exchange(line, {})));
-        widths.push_back(RoundHalfUp(std::exchange(lineWidth, 0)));
+        lineWidth = 0;
     };
     for (const CString& word : words) {
-        const double width = measure(word);
-        double       added = line.empty() ? width : measure(previous + u' ' + word) - previousWidth;
-        if (RoundHalfUp(lineWidth + added) > box.Width()) {
-            finishLine();
+        const double width       = measure(word);
+        const double blankBehind = &word == &words.back() ? 0 : blank;
+        double       added       = line.empty() ? width : measure(previous + u' ' + word) - previousWidth;
+        if (RoundHalfUp(lineWidth + added + blankBehind) > box.Width()) {
+            finishLine(blank);
             added = width;
         }
         line += line.empty() ? word : u' ' + word;
@@ -41,7 +45,7 @@ void WordWrapText(const CString& text, const CGDIFont* font, CStringArray& lines
         previous      = word;
         previousWidth = width;
     }
-    finishLine();
+    finishLine(0);
 }
 
 } // namespace TovixGDI

@@ -1,3 +1,4 @@
+#include "platform/geometry/Point.h"
 #include "tests/bitmaps/Samples.h"
 
 #include <zlib.h>
@@ -208,6 +209,31 @@ TEST(MonoBitmap, ItsAlphaIsItsTransparentColour) {
     EXPECT_THAT(WordsOf(*bitmap.GetAlpha()), ElementsAre(0, 255, 0));
     EXPECT_EQ(bitmap.GetAlphaAtPixel(1, 0), 255);
     EXPECT_TRUE(CMonoBitmap(bitmap).IsTransparent());
+}
+
+TEST(MonoBitmap, CopiesByAnyClassKeepItsHolesGreysAndResolution) {
+    const auto keyed = MakePtr<CMonoBitmap>(2, 1, 8, Grey), faded = MakePtr<CMonoBitmap>(2, 1, 16, GreyAlpha);
+    SetWords(*keyed, {7, 9});
+    keyed->SetTransparentColour(RGB(7, 7, 7));
+    SetWords(*faded, {0x0007, 0x8009});
+    for (const auto& source : {keyed, faded}) {
+        source->SetResolution(200.5f, 100.f);
+        const auto seen = ColoursOf(*source);
+        for (const CPtr<CBitmap>& copy : {source->CreateInstance(), CPtr<CBitmap>(MakePtr<CLtBitmap>()),
+                                          CPtr<CBitmap>(source->Clone())}) {
+            ASSERT_TRUE(copy->Width() || copy->CreateFromBaseBitmap(source.get()));
+            EXPECT_TRUE(copy->IsTransparent());
+            EXPECT_EQ(ColoursOf(*copy), seen);
+            EXPECT_NEAR(copy->GetDotsPerInch().cx, 200.5, copy->IsMono() ? 0 : 0.5);
+        }
+    }
+
+    // An entry that is clear may be as light as another.
+    const auto indexed = MakeIndexed(2, 1, 8, {RGB(9, 9, 9), RGB(9, 9, 9)}, {0, 1});
+    indexed->SetTransparentColour(PALETTEINDEX(1));
+    CMonoBitmap greys;
+    ASSERT_TRUE(greys.CreateFromBaseBitmap(indexed.get()));
+    EXPECT_THAT(ColoursOf(greys), ElementsAre(0xFF090909, 0x00090909));
 }
 
 TEST(MonoBitmap, AnAlphaThatItIsGivenReachesEveryCopy) {

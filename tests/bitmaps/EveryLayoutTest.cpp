@@ -116,7 +116,7 @@ TEST(EveryLayout, ResizingKeepsTheLayoutAndWhatIsWhere) {
         }
 }
 
-TEST(EveryLayout, KeepsItsSizeOnPaper) {
+TEST(EveryLayout, KeepsItsResolution) {
     const auto expect = [](const CBitmap& bitmap, int x, int y) {
         EXPECT_EQ(CSize(bitmap.GetXResolution(), bitmap.GetYResolution()), CSize(x, y));
     };
@@ -129,7 +129,7 @@ TEST(EveryLayout, KeepsItsSizeOnPaper) {
         expect(CLtBitmap(*bitmap, false), 300, 150);
         expect(*bitmap->CreateResizedClone(8, 6, ResampleOption::Smooth), 100, 75);
         ASSERT_TRUE(bitmap->Resize(12, 12, ResampleOption::Smooth) && bitmap->RotateLeft90());
-        expect(*bitmap, 150, 150);
+        expect(*bitmap, 150, 300);
         ASSERT_TRUE(bitmap->Resize(12, 24, ResampleOption::Smooth) && bitmap->RotateRight90());
         expect(*bitmap, 300, 150);
         if (const auto* main = dynamic_cast<const CLtBitmap*>(bitmap.get())) {

@@ -1,5 +1,6 @@
 #include "platform/gdi/Objects.h"
 #include "platform/objects/RawData.h"
+#include "src/bitmaps/Copies.h"
 #include "tests/bitmaps/Samples.h"
 #include "tests/support/Pictures.h"
 
@@ -141,6 +142,8 @@ TEST(LtBitmap, KeysBecomeMasksAndAlpha) {
     } cases[] = {{MakeIndexed(3, 1, 8, palette, {0, 1, 2}), PALETTEINDEX(2), {0, 0, 1}},
                  {MakeIndexed(3, 1, 2, palette, {0, 1, 2}), Green, {0, 1, 0}},
                  {MakeIndexed(3, 1, 4, palette, {0, 1, 2}), RGB(254, 0, 0), {0, 0, 0}},
+                 {MakeIndexed(3, 1, 2, palette, {0, 1, 2}), PALETTEINDEX(6), {0, 0, 0}},
+                 {MakeLt(3, 1, 24, {0xFFFFFF, 0, 0x0000FF}), 0xFFFFFFFF, {1, 0, 0}},
                  {MakeLt(3, 1, 24, {0xFF0000, 0, 0x0000FF}), Red, {1, 0, 0}}};
     for (const auto& [bitmap, key, holes] : cases) {
         SCOPED_TRACE(bitmap->GetBitsPerPixel());
@@ -180,6 +183,38 @@ TEST(LtBitmap, DepthChanges) {
     }
 }
 
+TEST(LtBitmap, WhatIsClearGetsAnEntryOfItsOwnInAnotherPalette) {
+    constexpr COLORREF Magenta = RGB(255, 0, 255);
+    const struct {
+        std::vector<COLORREF> palette;
+        int                   depth;
+        Words                 words;
+        int                   clear; // -1: there is none
+    } cases[] = {{{Magenta, Red, Green}, 4, {1, 2, 0}, 0},
+                 {{Magenta, Red, Magenta, Green}, 4, {1, 3, 2}, 2}, // its old one
+                 {{Red, Green, Red, Green}, 2, {0, 1, 2}, 2},
+                 {{Red, Green, Red, Green}, 8, {0, 1, 2}, 2},
+                 {{Red, Green}, 1, {0, 1, 0}, -1}};
+    for (const auto& [palette, depth, words, clear] : cases) {
+        const auto bitmap = MakeIndexed(3, 1, depth == 8 ? 4 : 8, {Red, Green, Magenta}, {0, 1, 2});
+        bitmap->SetTransparentColour(PALETTEINDEX(2));
+        ASSERT_TRUE(bitmap->SetColourDepth(depth, MakeIndexed(1, 1, depth, palette, {0})->GetPalette()));
+        int index = -1;
+        EXPECT_EQ(bitmap->GetTransparencyIndex(index), clear >= 0);
+        EXPECT_EQ(bitmap->IsTransparent(), clear >= 0);
+        EXPECT_EQ(index, clear);
+        EXPECT_EQ(WordsOf(*bitmap), words);
+    }
+}
+
+TEST(LtBitmap, APaletteIsMadeOfAllPixelsWhateverTheirAlpha) {
+    RGBQUAD palette[4];
+    EXPECT_EQ(CLtBitmap::BuildQuantizedPalette(2, palette, MakeLt(1, 1, 32, {0x00010203}).get(), Red, true),
+              4);
+    EXPECT_EQ(TovixPixels::ToColour(palette[0]), Red);
+    EXPECT_EQ(TovixPixels::ToColour(palette[1]), RGB(1, 2, 3));
+}
+
 TEST(LtBitmap, DithersOnlyWhenAsked) {
     for (const auto& [mode, least, most] : {std::tuple(0, 0, 0), {2, 48, 80}}) {
         const auto bitmap = MakeLt(16, 16, 24, Words(256, 0x404040));
@@ -212,6 +247,19 @@ TEST(LtBitmap, AlphaGoesInAndOut) {
     bitmap->AlphaToTargetColour(Red);
     EXPECT_THAT(ColoursOf(*bitmap), ElementsAre(0xFF0000F3, 0xFF0000CF));
     EXPECT_FALSE(bitmap->GetAlpha());
+}
+
+TEST(LtBitmap, GreysStayGreysUnderAMask) {
+    const auto mask = MakePtr<CMemoryBitmap>(2, 1, 8, Grey);
+    mask->ClearBitmapBits(nullptr, 100, false);
+    const auto grey = MakePtr<CMonoBitmap>(2, 1, 8, Grey);
+    grey->Clear(0x505050);
+    for (const CPtr<CBitmap>& picture : {CPtr<CBitmap>(grey), CPtr<CBitmap>(MakeLt(2, 1, 8, {0x50, 0x50}))}) {
+        const auto masked = CopyWithMask(*picture, *mask, false);
+        EXPECT_EQ(masked->GetIteratorType(), TovixPixels::Layout::GreyA16);
+        EXPECT_THAT(ColoursOf(*masked), ElementsAre(0x64505050, 0x64505050));
+        EXPECT_THAT(WordsOf(*masked->GetAlpha()), ElementsAre(100, 100));
+    }
 }
 
 TEST(LtBitmap, PremultiplyingLeavesOpaquePixelsAlone) {

@@ -67,9 +67,10 @@ TEST_F(ForeignFiles, Png) {
                      {rgba + "-interlace PNG PNG64:", Layout::Bgr64, 1}});
 }
 
-// As scanners and renderers store them. A light picture has levels enough for that.
+// As scanners and renderers store them. A light picture has levels enough for that. ImageMagick 7 does not
+// write the chunk that tells, so it is put behind the head here.
 TEST_F(ForeignFiles, APngOfLinearLightIsAsLightAsItWasMeant) {
-    const std::string light = "+level 40%,100% -depth 8 ", linear = "-colorspace RGB ";
+    const std::string light = "-channel RGB +level 40%,100% +channel -depth 8 ", linear = "-colorspace RGB ";
     for (const auto& [making, toLinear] : {std::pair(rgb + light, linear),
                                            {rgb + light, linear + "-depth 16 "},
                                            {rgba + light, linear},
@@ -78,8 +79,11 @@ TEST_F(ForeignFiles, APngOfLinearLightIsAsLightAsItWasMeant) {
                                            {rgb + light + "-colorspace Gray ", "-colorspace LinearGray "}}) {
         SCOPED_TRACE(making + toLinear);
         shop.Run(making + "usual.png");
-        shop.Run("convert usual.png " + toLinear + "linear.png");
-        const auto usual = png.Decode(shop.Get("usual.png")), read = png.Decode(shop.Get("linear.png"));
+        shop.Run("convert usual.png " + toLinear + "-define png:exclude-chunk=gAMA linear.png");
+        std::vector<BYTE> file = shop.Get("linear.png");
+        constexpr BYTE gamma[] = {0, 0, 0, 4, 'g', 'A', 'M', 'A', 0, 1, 0x86, 0xA0, 0x31, 0xE8, 0x96, 0x5F};
+        file.insert(file.begin() + 33, std::begin(gamma), std::end(gamma));
+        const auto usual = png.Decode(shop.Get("usual.png")), read = png.Decode(file);
         ASSERT_TRUE(usual && read);
         EXPECT_LE(Difference(*read, *usual), 4);
     }

@@ -152,8 +152,10 @@ TEST(BitmapRC, HandsOutItsBitmapOrACopy) {
     Canvas canvas;
     Paint(canvas, CRect(10, 10, 20, 20), red);
     const CRect part(10, 10, 30, 15);
-    const auto  copy = canvas.GetBitmap(nullptr, &part);
+    canvas.GetBitmap()->SetResolution(300, 150);
+    const auto copy = canvas.GetBitmap(nullptr, &part);
     EXPECT_EQ(copy->Size(), CSize(20, 5));
+    EXPECT_EQ(CSize(copy->GetXResolution(), copy->GetYResolution()), CSize(300, 150));
     EXPECT_EQ(test::PixelAt(*copy, 9, 0) & white, isRed);
     EXPECT_EQ(test::PixelAt(*copy, 10, 0) & white, white);
 
@@ -226,7 +228,19 @@ TEST(BitmapRC, ATransparentPictureIsDrawnOnAsSuch) {
     EXPECT_EQ(drawn[2], 255);
 }
 
-TEST(BitmapRC, APageClearedToNothingIsATransparentPicture) {
+TEST(BitmapRC, BlackPaperIsOpaque) {
+    CBitmapRC page;
+    page.Create(everything.Size(), CBitmapRC::Depth32);
+    page.Clear(black);
+    Paint(page, {10, 10, 30, 30}, RGB(255, 255, 255));
+    EXPECT_FALSE(page.GetBitmap()->IsTransparent());
+    Canvas placed;
+    placed.DrawBitmap(page.GetBitmap().get(), everything);
+    EXPECT_EQ(placed.At(5, 5), 0u);
+    EXPECT_EQ(placed.At(20, 20), white);
+}
+
+TEST(BitmapRC, APageWithoutPaperIsATransparentPicture) {
     const CTransparencyFlat half(128);
     const CFillSolid        veil(blue);
     const auto              draw = [&](CRenderContext& page) {
@@ -237,32 +251,37 @@ TEST(BitmapRC, APageClearedToNothingIsATransparentPicture) {
         page.TextOutW(CPoint(2, 39), u"Bag");
         page.DrawBitmap(MakePicture().get(), {30, 0, 40, 10});
     };
-    Canvas white40, onWhite;
+    Canvas white40;
     draw(white40);
 
-    CBitmapRC page;
-    page.Create(CSize(40, 40), CBitmapRC::Depth32);
-    page.SetAllowFastBitmapBlend(true);
-    page.Clear(0);
-    draw(page);
-    test::Show(*page.GetBitmap(), "page-without-paper");
-    ASSERT_TRUE(page.GetBitmap()->IsTransparent());
-    EXPECT_EQ(test::PixelAt(*page.GetBitmap(), 0, 0), 0u);
-    onWhite.DrawBitmap(page.GetBitmap().get(), everything);
-    for (int i = 0; i < 1600; ++i)
-        for (const int shift : {0, 8, 16})
-            ASSERT_NEAR(onWhite.At(i % 40, i / 40) >> shift & 255, white40.At(i % 40, i / 40) >> shift & 255,
-                        3)
-                << i % 40 << " " << i / 40;
+    const auto picture = Kernel::MakePtr<CLtBitmap>(everything.Size(), 32);
+    picture->Clear(0);
+    picture->SetTransparent(true);
+    CBitmapRC onPicture;
+    onPicture.AttachBitmap(picture.get());
+    onPicture.SetAllowFastBitmapBlend(true);
+    CAlphaBitmapRC onPlane(everything.Size(), everything, RC_ColourOrder::Bgr);
+    for (CBitmapRC* const page : {&onPicture, static_cast<CBitmapRC*>(&onPlane)}) {
+        draw(*page);
+        onPlane.SetBitmapAlpha();
+        test::Show(*page->GetBitmap(), "page-without-paper");
+        ASSERT_TRUE(page->GetBitmap()->IsTransparent());
+        EXPECT_EQ(test::PixelAt(*page->GetBitmap(), 0, 0) >> 24, 0u);
+        Canvas onWhite;
+        onWhite.DrawBitmap(page->GetBitmap().get(), everything);
+        for (int i = 0; i < 1600; ++i)
+            for (const int shift : {0, 8, 16})
+                ASSERT_NEAR(onWhite.At(i % 40, i / 40) >> shift & 255,
+                            white40.At(i % 40, i / 40) >> shift & 255, 3)
+                    << i % 40 << " " << i / 40;
+    }
 
     const CRect nothing(0, 0, 2, 2), inked(13, 18, 17, 22);
-    page.Clear(0xFFFFFF);
-    EXPECT_FALSE(page.GetBitmap()->IsTransparent());
-    page.Clear(0);
-    EXPECT_TRUE(page.GetBitmap(nullptr, nullptr, true)->IsTransparent());
-    Paint(page, inked, red);
-    EXPECT_TRUE(page.GetBitmap(nullptr, &nothing)->IsTransparent());
-    EXPECT_FALSE(page.GetBitmap(nullptr, &inked)->IsTransparent());
+    onPicture.Clear(0);
+    EXPECT_TRUE(onPicture.GetBitmap(nullptr, nullptr, true)->IsTransparent());
+    Paint(onPicture, inked, red);
+    EXPECT_TRUE(onPicture.GetBitmap(nullptr, &nothing)->IsTransparent());
+    EXPECT_FALSE(onPicture.GetBitmap(nullptr, &inked)->IsTransparent());
 }
 
 TEST(BitmapRC, ModesSetBeforeCreateHoldAndOutliveIt) {

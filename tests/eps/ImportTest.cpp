@@ -60,8 +60,8 @@ const std::string gold = goldSpace + "setcolorspace ";
 
 } // namespace
 
-// Not its marks, nor the cells of its letters
-TEST(EpsImport, ThePageFillsAFrame) {
+// Stored frames were made from that box.
+TEST(EpsImport, TheBoxIsThatOfTheMarksUntilThePageIsToFillAFrame) {
     for (const std::string program :
          {"/Helvetica findfont 30 scalefont setfont 5 5 moveto (xx) show showpage",
           "60 6 6 6 rectfill showpage", "0 0 300 300 rectfill showpage"}) {
@@ -69,8 +69,11 @@ TEST(EpsImport, ThePageFillsAFrame) {
         ASSERT_TRUE(document);
         EXPECT_EQ(document->GetBBox(), CRect(0, -36000, 72000, 0));
     }
-    EXPECT_EQ(Imported(Program("60 6 6 6 rectfill showpage", {}))->GetBBox(),
-              CRect(60000, -12000, 66000, -6000));
+    constexpr CRect mark(60000, -12000, 66000, -6000);
+    const File      file = Program("60 6 6 6 rectfill showpage");
+    EXPECT_EQ(ImportEPS(file, nullptr, nullptr)->GetBBox(), mark);
+    EXPECT_EQ(FilterEPS().LoadTMF(file, nullptr)->GetBBox(), mark);
+    EXPECT_EQ(Imported(Program("60 6 6 6 rectfill showpage", {}))->GetBBox(), mark);
 }
 
 TEST(EpsImport, EveryKindOfMarkLooksAsGhostscriptDrawsIt) {
@@ -822,8 +825,8 @@ TEST(EpsImport, HostilePagesOfTheChild) {
 
     const TempFolder folder;
     WriteFile(folder.Path("a.eps"), Program(gold + "1 setcolor 0 0 9 9 rectfill"));
-    test::Run("gs -q -dSAFER -dEPSCrop -sDEVICE=pdfwrite -dCompressPages=false -o " + folder.Path("a.pdf") +
-              " " + folder.Path("a.eps"));
+    test::Run("gs -q -dSAFER -dEPSCrop -sDEVICE=pdfwrite -dCompatibilityLevel=1.3 -dCompressPages=false -o " +
+              folder.Path("a.pdf") + " " + folder.Path("a.eps"));
     const File spot = ReadFile(folder.Path("a.pdf"));
     ASSERT_FALSE(TovixPostScript::MakeTintChart(spot).empty());
     ForEachDamaged(spot, 300, [](const File& pdf) {

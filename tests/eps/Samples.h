@@ -27,12 +27,16 @@ inline File Program(const std::string& body, const std::string& comments = "%%Bo
 
 inline const std::string redPage = "1 0 0 setrgbcolor 0 0 72 36 rectfill ";
 
+// With the page for its box
 inline std::unique_ptr<TMetaFile> Imported(const File&               file,
                                            Kernel::ColourOrder::Type order = Kernel::ColourOrder::Bgr) {
     tagImportInfo wishes;
     wishes.SetDpi({144, 144});
     wishes.SetColourOrder(order);
-    return ImportEPS(file, &wishes, nullptr);
+    auto drawing = ImportEPS(file, &wishes, nullptr);
+    if (drawing)
+        FitPage(*drawing, file);
+    return drawing;
 }
 
 template <class Kind>

@@ -93,32 +93,45 @@ TEST(Tween, MixesBytesTowardsTheFirst) {
     }
 }
 
-// What lies under a clear pixel never shows, whichever kinds of fills blend.
-TEST(Tween, ColoursCountByTheirAlpha) {
+// What lies under a clear pixel of a picture never shows. All else mixes whatever its opacity.
+TEST(Tween, ClearPixelsLendNoColour) {
     const auto picture = MakePtr<CLtBitmap>(4, 4, 32, Order::Bgr);
     for (int y = 0; y < 4; ++y)
         for (int x = 0; x < 4; ++x)
             std::memcpy(picture->GetView().Row(y) + 4 * x, x < 2 ? "\0\xFF\0\0" : "\0\xFF\0\x55", 4);
     picture->SetTransparent(true);
-    const auto         green = MakePictureFill(picture, {0, 0, 4, 4});
-    const CFillSolid   plain(RGB(255, 0, 0)), clear(RGB(0, 255, 0), {}, 0), faint(RGB(0, 255, 0), {}, 0x55);
-    const CFillConical level;
-    const auto         gradient = level.Clone();
-    gradient->SetFrom(&clear);
-    const auto inks = [](const CFill& fill, int x) {
+    const auto       green = MakePictureFill(picture, {0, 0, 4, 4});
+    const CFillSolid plain(RGB(255, 0, 0)), faint(RGB(0, 255, 0), {}, 0x55);
+    const auto       inks = [](const CFill& fill, int x) {
         const auto map = Drawn(fill, 4, 4, 32, Order::Cmyk, true);
         return std::pair(At(*map, x, 1), At(*map->GetAlpha(), x, 1));
     };
     const DWORD redInks = inks(plain, 0).first;
-    for (const auto& fill : std::initializer_list<CPtr<CFill>>{
-             green->MakeTween(&plain, &halfWay), plain.MakeTween(green.get(), &halfWay),
-             clear.MakeTween(&plain, &halfWay), gradient->MakeTween(&plain, &halfWay)}) {
-        EXPECT_EQ(At(*Drawn(*fill, 4, 4), 1, 1) & 0xFFFFFF, 0xFF0000u) << NameOf(*fill);
-        EXPECT_NEAR(At(*Drawn(*fill, 4, 4), 1, 1) >> 24, 127, 1) << NameOf(*fill);
-        EXPECT_EQ(inks(*fill, 1).first, redInks) << NameOf(*fill);
+    for (const auto& fill : {green->MakeTween(&plain, &halfWay), plain.MakeTween(green.get(), &halfWay)}) {
+        EXPECT_EQ(At(*Drawn(*fill, 4, 4), 1, 1) & 0xFFFFFF, 0xFF0000u);
+        EXPECT_NEAR(At(*Drawn(*fill, 4, 4), 1, 1) >> 24, 127, 1);
+        EXPECT_EQ(inks(*fill, 1).first, redInks);
     }
-    for (const CFill* third : std::initializer_list<const CFill*>{green.get(), &faint})
-        EXPECT_NEAR(At(*Drawn(*third->MakeTween(&plain, &halfWay), 4, 4), 3, 1) >> 8 & 255, 64, 1);
+    const CFillConical level;
+    const auto         gradient = level.Clone();
+    gradient->SetFrom(&faint);
+    for (const CFill* third : std::initializer_list<const CFill*>{green.get(), &faint, gradient.get()})
+        EXPECT_NEAR(At(*Drawn(*third->MakeTween(&plain, &halfWay), 4, 4), 3, 1) >> 8 & 255, 127, 1);
+}
+
+TEST(Tween, AFillThatDrawsNothingCountsAtItsOwnEndOnly) {
+    const CFillSolid     plain(RGB(255, 0, 0));
+    const TCInterpolater start(0, 0, 255), end(0, 255, 255);
+    const auto           drawn = [](const CFill& from, const CFill& to, const TCInterpolater& place) {
+        return At(*Drawn(CFillTween(&place, &from, &to), 1, 1), 0, 0);
+    };
+    const CFill& nothing = *CFill::GetNull();
+    for (const TCInterpolater& place : {start, halfWay})
+        EXPECT_EQ(drawn(plain, nothing, place) & 0xFFFFFF, 0xFF0000u);
+    for (const TCInterpolater& place : {halfWay, end})
+        EXPECT_EQ(drawn(nothing, plain, place) & 0xFFFFFF, 0xFF0000u);
+    EXPECT_EQ(drawn(plain, nothing, end), At(*Drawn(nothing, 1, 1), 0, 0));
+    EXPECT_EQ(drawn(nothing, plain, start), At(*Drawn(nothing, 1, 1), 0, 0));
 }
 
 TEST(Tween, SimpleKindsMeetWhereTheInterpolaterSays) {

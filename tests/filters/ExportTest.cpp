@@ -98,6 +98,39 @@ TEST_F(Export, APageInInksIsSavedWithTheProfileThatItsColoursHavePassed) {
     }
 }
 
+TEST_F(Export, APageInAWiderRgbIsSavedWithItsProfileAndOneInSrgbWithout) {
+    const char16_t *adobe = u"compatibleWithAdobeRGB1998.icc", *srgb = u"sRGB.icc";
+    const CRect     page(0, 0, 20, 20);
+    const CGDIBrush green(RGB(60, 160, 70));
+    for (const auto& [working, device, level] :
+         {std::tuple(srgb, adobe, 102), {adobe, adobe, 60}, {srgb, srgb, 60}, {adobe, srgb, 0}}) {
+        const auto wide = MakePtr<CGDIColourTransform>();
+        wide->SetLogColSpaceRgb(working);
+        wide->SetDestinationProfile(device, false);
+
+        CBitmapRC context;
+        context.SetColourTransform(wide.get());
+        ASSERT_TRUE(context.Create(page.Size(), CBitmapRC::Depth32));
+        const CBrushSession session(&context, green);
+        context.Rectangle(page);
+
+        BitmapRenderTarget target;
+        target.Create(page.Size(), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+        target.SetColourTransform(wide.get());
+        target.BeginDraw();
+        target.DrawRectangle(page, &green, nullptr);
+        EXPECT_EQ(target.EndDraw(), BitmapRenderTarget::Success);
+
+        for (const CPtr<CBitmap>& drawn : {context.GetBitmap(), target.GetBitmap()}) {
+            ASSERT_TRUE(filters.Save(drawn.get(), shop.Name("page.png")));
+            const auto saved = filters.Load(shop.Name("page.png"));
+            EXPECT_NEAR(RedOf(saved->GetColAtPixel(5, 5)), level, 2);
+            EXPECT_TRUE(TovixICM::HaveSameBytes(saved->GetProfile(),
+                                                device == adobe ? wide->GetRGBProfile() : nullptr));
+        }
+    }
+}
+
 TEST_F(Export, ATransparentEntryBecomesAlphaOrTheMatte) {
     constexpr RGBQUAD twoBlacks[2] = {};
     CLtBitmap         source;
@@ -168,6 +201,12 @@ TEST_F(Export, APaletteLiesOnTheMatte) {
         settings.SetTransparent(false);
         EXPECT_THAT(exported(*keyed), testing::ElementsAre(0xFF102030, 0xFFFF00FF));
     }
+
+    const auto beyond = BitmapOf(test::Picture(Layout::Rgb24, {0}), 8); // the entries in use
+    beyond->CreateWithPalette(1, 1, 8, beyond->GetPalette(), 2, Kernel::ColourOrder::Bgr, {});
+    beyond->Clear(PALETTEINDEX(5));
+    beyond->SetTransparentColour(PALETTEINDEX(5));
+    EXPECT_THAT(exported(*beyond), testing::ElementsAre(0xFFFF00FF));
 }
 
 TEST_F(Export, TransparencyThatIsSwitchedOffLiesOnTheMatteInEveryLayout) {
@@ -330,9 +369,9 @@ TEST_F(Export, SixteenBitsAChannelStay) {
     FilterManager::SetAllow16bps(before);
     for (const std::string name : {"again.tif", "again.png"}) {
         ASSERT_TRUE(filters.Save(grey.get(), shop.Name(name)));
-        EXPECT_EQ(shop.Run("identify -format '%z %[channels] ' " + name + "; compare -metric AE grey.png " +
-                           name + " null: 2>&1"),
-                  "16 gray 0")
+        EXPECT_THAT(shop.Run("identify -format '%z %[channels] ' " + name + "; compare -metric AE grey.png " +
+                             name + " null: 2>&1"),
+                    testing::MatchesRegex("16 gray( *1\\.0)? 0"))
             << name;
     }
 }
@@ -364,6 +403,9 @@ TEST_F(Export, ColoursThatDifferBecomeGreysThatDiffer) {
             FilterManager::CreateExportBitmap(source.get(), &settings, nullptr)->GetSourceView();
         EXPECT_THAT(ColoursOf(greys), testing::ElementsAre(0xFF585858, 0xFF868686));
     }
+    ASSERT_TRUE(source->SetColourDepth(8)); // a palette of colours does not stay
+    const View greys = FilterManager::CreateExportBitmap(source.get(), &settings, nullptr)->GetSourceView();
+    EXPECT_THAT(ColoursOf(greys), testing::ElementsAre(0xFF585858, 0xFF868686));
 }
 
 TEST_F(Export, InksKeepResolutionAndAlpha) {

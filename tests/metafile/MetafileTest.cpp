@@ -12,6 +12,7 @@
 #include "platform/objects/CompressionArchive.h"
 #include "src/filters/ImportInfo.h"
 #include "src/render/BorrowingSessions.h"
+#include "src/text/TextLayout.h"
 #include "tests/support/Damage.h"
 #include "tests/support/LineKinds.h"
 #include "tests/support/Metafiles.h"
@@ -761,6 +762,44 @@ TEST(Recorder, BoundsCountUprightLinesAndNothingOutsideTheClip) {
     const CPenSession pen(&recorder, red, 200.);
     recorder.LineTo(30000, 16000, 30000, 18000);
     EXPECT_EQ(recorder.GetBBox().right, 30100);
+}
+
+TEST(Recorder, BoundsHoldTheInkAndTheBarsOfText) {
+    CGDIFont font(u"Z003", -60000);
+    font.lfUnderline   = 1;
+    const auto picture = Recorded([&](CRenderContext& on) {
+        const CFontSession  selected(&on, font);
+        const CBrushSession brush(&on, red);
+        on.TextOutW({0, 0}, u"jf");
+    });
+    CRect      shown = font.GetBBox({}, u"jf", nullptr, nullptr, false), cells = font.GetNominalBBox(u"jf");
+    for (const T2DArrayPoint& bar : GetTextBars({{}, u"jf", nullptr, nullptr, {}, false}, font))
+        shown.UnionRect(shown, bar.GetBBox());
+    EXPECT_LT(shown.left, cells.left);
+    shown.UnionRect(shown, cells);
+    EXPECT_EQ(picture->GetBBox(), shown);
+    EXPECT_EQ(picture->GetRecords().GetChildren().back()->GetBBox(), cells);
+}
+
+TEST(OwnMetafile, TextByGlyphsIsTheSameOnBothRoads) {
+    const CGDIFont   font(u"DejaVu Sans", -20000);
+    const CWordArray glyphs{WORD(font.GetGlyphID(u'ﬁ')), WORD(font.GetGlyphID('t'))};
+    const auto       document = Recorded([&](CRenderContext& on) {
+        const CFontSession  selected(&on, font);
+        const CBrushSession brush(&on, red);
+        on.TextOutW({4000, 24000}, u"fit");
+    });
+    document->GetRecords().ForEachRecord([&](TMetafileRecord& record) {
+        if (auto* const text = dynamic_cast<TMRText*>(&record)) {
+            text->glyphs = glyphs; // as files may hold them
+            text->widths = {16000, 10000};
+        }
+    });
+    Page   page;
+    Target target;
+    document->Play(&page, document->GetBBox());
+    document->Play(&target, document->GetBBox());
+    EXPECT_LT(test::WrongPixels(*target.GetBitmap(), *page.GetBitmap()), 0.05);
 }
 
 TEST(Records, SubstitutesAndTheWidthsOfGlyphs) {

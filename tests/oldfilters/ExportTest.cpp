@@ -99,6 +99,18 @@ TEST_F(OlderExport, TwentyFourBitsKeepAlphaOrLieOnWhite) {
     EXPECT_EQ(Difference(PictureOf(*Fading()), {shop.See("clear.png", *photo)}), 0);
 }
 
+TEST_F(OlderExport, WhereNothingCanBeClearItLiesOnTheMatte) {
+    options.useMatteColour = 1;
+    options.matteColour    = RGB(10, 200, 30);
+    for (const int depth : {24, 32})
+        for (const int transparent : {0, 1}) {
+            options.bitDepth    = depth;
+            options.transparent = transparent;
+            ASSERT_EQ(Export(Lead::Bmp, "button.bmp", *Fading()), Done);
+            EXPECT_EQ(ColoursOf(shop.See("button.bmp", *photo))[40], 0xFF1EC80A);
+        }
+}
+
 TEST_F(OlderExport, InksWithAlphaAnswerWhatTheSaveSaid) {
     CLtBitmapFile carrier;
     carrier.SetBitmap(new CCMYKBitmap(5, 5, 40));

@@ -155,6 +155,9 @@ TEST(Sampler, EachKindOfSourceHasItsOwnRules) {
         // Keys and holes
         {WithHole(Picture(Pal1, {0, 1}, 1, palette), 1), each, {}, Rgb32, {0xFF000011, 0}},
         {WithHole(Picture(Pal1, {0, 1}, 1, palette), 1), each, {.keyIndex = 0}, Rgb32, {0, 0xFF000022}},
+        {WithHole(Picture(Pal1, {0, 1}, 1, palette), 1), each, {}, Rgb24, {0x11, 0x22}},
+        {WithHole(Picture(Pal4, {0, 1}, 1, palette), 1), each, {.keyIndex = 0}, Rgb24, {0x11, 0x22}},
+        {WithHole(Picture(Pal1, {1, 1}, 1, palette), 1), halved, box, Rgb24, {0x22}},
         {WithHole(Picture(Pal4, {0, 1, 2}, 1, palette), 1),
          each,
          {.keyIndex = 0},
@@ -340,4 +343,12 @@ TEST(BitmapSampler, AKeyGivesACmykTargetItsPlane) {
     sampler->SetTransparencyAttributes(&attributes);
     sampler->Sample();
     EXPECT_EQ(WordsOf(target), (Words{7, 0xFF00000008}));
+
+    CCMYKBitmap plain(2, 1, 32); // which has none: the pixel under the key stays
+    SetWords(plain, {5, 5});
+    sampler->SetBitmapInfo(&plain, &source);
+    sampler->SetTransformInfo({0, 2, 0, 1}, {}, {});
+    sampler->SetTransparencyAttributes(&attributes);
+    sampler->Sample();
+    EXPECT_EQ(WordsOf(plain), (Words{5, 8}));
 }

@@ -484,7 +484,7 @@ TEST(BothRoads, CirclesAreRoundOnAPageInPixels) {
     }
 }
 
-TEST(BothRoads, AnOpenCurveTakesNothingFromAClosedOne) {
+TEST(BothRoads, AnOpenCurveOpensItsShapeAndLeavesTheOthersTheirCorners) {
     T2DPolyCurve shape;
     shape.AddRect(CRect(10, 10, 50, 50));
     T2DCurve hook;
@@ -504,7 +504,7 @@ TEST(BothRoads, AnOpenCurveTakesNothingFromAClosedOne) {
         pages.target.DrawPolyCurve(&shape, &yellow, &blue);
         for (const TovixPixels::View& view : pages.GetViews()) {
             const auto redAt = [&](int x, int y) { return int(view.Row(y)[4 * x + 2]); };
-            EXPECT_EQ(view.Row(30)[4 * 30], 0) << "filled";
+            EXPECT_EQ(view.Row(30)[4 * 30], fillOpen ? 0 : 255);
             EXPECT_EQ(redAt(8, 8), 0) << "the corner where it starts and ends";
             EXPECT_EQ(redAt(75, 60), 0) << "the open line";
             EXPECT_EQ(view.Row(70)[4 * 80], fillOpen ? 0 : 255);
@@ -695,9 +695,11 @@ TEST(BothRoads, ASprayedLineOnPaper) {
 
 // Where something lies, blend modes see that; elsewhere an object is painted as it is.
 TEST(BothRoads, ATransparentPictureHasNoPaper) {
-    CBitmapRC context;
-    context.Create(CSize(40, 17), CBitmapRC::Depth32);
-    context.Clear(0);
+    CBitmapRC  context;
+    const auto picture = MakePtr<CLtBitmap>(CSize(40, 17), 32);
+    picture->Clear(0);
+    picture->SetTransparent(true);
+    context.AttachBitmap(picture.get());
     BitmapRenderTarget target;
     target.Create(CSize(40, 17), Rgba, BitmapRenderBlendFormat::Alpha);
     const auto paint = [&](const CRect& rect, const CGDIBrush& brush) {

@@ -150,6 +150,36 @@ TEST_F(Colours, StayThroughEveryChangeOfAPicture) {
         }
 }
 
+// They print in black ink alone, and colours in four.
+TEST_F(Colours, OfAGreyPictureStayGreysWhenItGetsTransparency) {
+    Run("convert -size 40x30 gradient:gray20-gray80 -colorspace Gray a.png;"
+        "convert a.png a.jpg; convert a.png a.jp2; convert a.png a.gif; convert a.png -type Palette a.bmp");
+    const auto mask = MakePtr<CMemoryBitmap>(40, 30, 8, Kernel::ColourOrder::Grey);
+    mask->ClearBitmapBits(nullptr, 100, false);
+    for (const std::string name : {"a.png", "a.jpg", "a.jp2", "a.gif", "a.bmp"})
+        for (const bool inDocument : {false, true}) {
+            SCOPED_TRACE(name);
+            const Resource picture = Import(name, true);
+            if (!inDocument)
+                picture->AttachToManager(nullptr);
+            const int  level     = BYTE(picture->GetBitmap(true)->GetColAtPixel(20, 15));
+            const auto checkGrey = [&](const Resource& shown) {
+                const auto bitmap = shown->GetBitmap(true);
+                EXPECT_TRUE(bitmap->IsMono());
+                EXPECT_EQ(bitmap->GetAlphaAtPixel(20, 15), 100);
+                EXPECT_NEAR(BYTE(bitmap->GetColAtPixel(20, 15)), level, 1);
+            };
+            picture->SetAlpha(mask.get());
+            checkGrey(picture);
+            picture->Unload();
+            checkGrey(picture);
+            picture->Attach(picture->GetBitmap(true)->Clone().get(), true); // edited
+            picture->Unload();
+            checkGrey(picture);
+            checkGrey(Reopened(picture));
+        }
+}
+
 TEST_F(Colours, OfInksWithinADrawingAreThoseOfItsPage) {
     const auto inks = MakePtr<CCMYKBitmap>(20, 20, 32);
     inks->Clear(agg::cmyka8{60, 160, 200, 40, 255});

@@ -53,6 +53,25 @@ TEST_F(Links, NamesOfAnotherSystemAreFollowed) {
         }
 }
 
+// An older document has it in the pixels that the drawing had then.
+TEST_F(Links, ACropOfADrawingShowsTheSamePartThoughItComesFiner) {
+    const std::string plot = "IN;SP1;PA0,0;PD4000,0,4000,3000,0,0;PU;";
+    Put("a.plt", std::vector<BYTE>(plot.begin(), plot.end()));
+    const Resource picture = FromXml(FormatA(
+        R"(<a _class="BitmapResource" Embedded="0" FileName="%s" LastModified="%lld" )"
+        R"(OriginalSize="380 286"><ClipArea><item Closed="1" Points="0 0 190 0 190 143 0 0"/></ClipArea></a>)",
+        Name("a.plt"), (long long)(*TCFileName(Name("a.plt")).GetModifiedTimeStamp())));
+    for (int i = 0; i < 2; ++i) {
+        const CSize size = picture->GetBitmap(true)->Size();
+        EXPECT_GT(size.cx, 1000);
+        ASSERT_TRUE(picture->GetClipArea());
+        const T2DDblRect shown = picture->GetClipArea()->curves.at(0).GetBBox();
+        EXPECT_NEAR(shown.right, size.cx / 2., 1);
+        EXPECT_NEAR(shown.bottom, size.cy / 2., 1);
+        picture->Unload();
+    }
+}
+
 TEST_F(Links, WizardFoldersComeInTheirOrder) {
     TCRegistry& settings = TCAppRegistry::Instance().GetRegistry(2);
     settings.Set("W", "plain", u"p");

@@ -240,6 +240,9 @@ TEST_F(Screens, EraseToTheColourOfTheirKindOfBitmap) {
         screen.SetEraseColour(0x010203, 0x281E140A);
         screen.Erase({0, 0, 5, 5});
         Pixel erased = PixelOf(screen.target->GetBitmap()->GetView(), 4, 4);
+        if (format != Rgba) { // whose alpha nobody looks at
+            EXPECT_EQ(erased.back(), 255);
+        }
         erased.pop_back();
         EXPECT_EQ(erased, format == Rgba ? (Pixel{3, 2, 1}) : (Pixel{10, 20, 30, 40}));
     }

@@ -41,10 +41,20 @@ struct DocumentPictures : Publication {
     }
 };
 
-TEST_F(DocumentPictures, AMissingOneIsNamedOnEveryOutput) {
-    const auto picture = Link("kunde.jpg");
+struct DocumentPicturesWithFaults : DocumentPictures, testing::WithParamInterface<bool> {};
+
+INSTANTIATE_TEST_SUITE_P(MissingAndCutOff, DocumentPicturesWithFaults, testing::Bool());
+
+TEST_P(DocumentPicturesWithFaults, AreNamedOnEveryOutput) {
+    const bool        isCut   = GetParam();
+    const std::string box     = isCut ? " " : "kunde.jpg ";
+    const auto        picture = Link("kunde.jpg");
     picture->Unload();
-    std::filesystem::remove(folder.Path("kunde.jpg"));
+    if (isCut)
+        std::filesystem::resize_file(folder.Path("kunde.jpg"),
+                                     std::filesystem::file_size(folder.Path("kunde.jpg")) / 2);
+    else
+        std::filesystem::remove(folder.Path("kunde.jpg"));
     const auto isNamed = Contains(AllOf(testing::ResultOf(ToUtf8, HasSubstr("kunde.jpg")),
                                         testing::ResultOf(ToUtf8, Not(HasSubstr("/")))));
     const auto draw    = [&](CRenderContext& page) { page.DrawBitmapResource(picture.get(), place); };
@@ -54,10 +64,10 @@ TEST_F(DocumentPictures, AMissingOneIsNamedOnEveryOutput) {
 
     Publish(draw);
     EXPECT_THAT(warnings, isNamed);
-    EXPECT_EQ(Ask("pdftotext %s -"), "kunde.jpg ");
+    EXPECT_EQ(Ask("pdftotext %s -"), box);
     PublishTree(drawOn);
     EXPECT_THAT(device->GetOutputWarnings(), isNamed);
-    EXPECT_EQ(Ask("pdftotext %s -"), "kunde.jpg ");
+    EXPECT_EQ(Ask("pdftotext %s -"), box);
 
     PrintJob job;
     Drawn    paper(draw);
@@ -73,7 +83,7 @@ TEST_F(DocumentPictures, AMissingOneIsNamedOnEveryOutput) {
     BitmapRenderTarget target;
     target.Create(CSize(200, 200), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
     drawOn(target);
-    EXPECT_EQ(target.EndDraw(), BitmapRenderTarget::NoBitmap);
+    EXPECT_EQ(target.EndDraw(), isCut ? BitmapRenderTarget::Success : BitmapRenderTarget::NoBitmap);
     drawOn(target);
     EXPECT_EQ(target.EndDraw(warnings), BitmapRenderTarget::Success);
     EXPECT_THAT(warnings, isNamed);

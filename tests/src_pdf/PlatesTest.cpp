@@ -425,6 +425,10 @@ TEST_F(PdfPlates, BlackThatIsLightenedKnocksOut) {
         fill(black, Points(20, 20, 80, 80));
         context.PopShade();
         fill(black, Points(120, 20, 180, 80));
+        const CColourAttributes brighter(50, 0);
+        context.PushColourAttributes(&brighter);
+        fill(black, Points(220, 20, 280, 80));
+        context.PopColourAttributes();
         fill(black, Points(0, 50, 400, 60), 128);
     });
     settings.overprintBlack = true;
@@ -435,7 +439,7 @@ TEST_F(PdfPlates, BlackThatIsLightenedKnocksOut) {
             Publish(page, mode);
             Separate();
             const auto shown = GetPlate(mode ? "Black" : "Magenta");
-            for (const auto& [x, ink] : {std::pair(10, 128), {50, 0}, {150, 128}})
+            for (const auto& [x, ink] : {std::pair(10, 128), {50, 0}, {150, 128}, {250, 0}})
                 for (const int y : {30, 55})
                     EXPECT_NEAR(InkAt(*shown, x, y), ink, 2)
                         << x << "," << y << " " << version << (mode ? " plate" : "");
@@ -682,7 +686,6 @@ TEST_F(PdfPlates, WhatOverprintsIsLeftOutOfAPageThatIsAPlate) {
 
 // Black where nothing is drawn; a second Render leaves the first as it is.
 TEST_F(PdfPlates, ANegativeHasBlackPaper) {
-    settings.colourSpace = ColourSpace::Rgb;
     const CDrawModeInvert negative;
     const auto            drawBox = [](int left, BYTE opacity) {
         return Drawing([=](CRenderContext& context) {
@@ -690,8 +693,12 @@ TEST_F(PdfPlates, ANegativeHasBlackPaper) {
             context.Rectangle(Points(left, 50, left + 50, 100));
         });
     };
-    for (const auto version : {PDFSettings::Pdf17, PDFSettings::Pdf13}) {
-        settings.pdfVersion = version;
+    for (const auto& [version, space] : {std::pair(PDFSettings::Pdf17, ColourSpace::Rgb),
+                                         {PDFSettings::Pdf13, ColourSpace::Rgb},
+                                         {PDFSettings::Pdf17, ColourSpace::Grayscale},
+                                         {PDFSettings::Pdf13, ColourSpace::Grayscale}}) {
+        settings.pdfVersion  = version;
+        settings.colourSpace = space;
         Open();
         device->BeginPage(MixedPage::paper);
         CPdfRC context;

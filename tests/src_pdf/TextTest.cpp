@@ -2,6 +2,8 @@
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/DrawingSessions.h"
+#include "src/winmetafile/EnhMetafile.h"
+#include "src/winmetafile/Metafile.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Pictures.h"
 
@@ -284,6 +286,75 @@ TEST_F(PdfText, FontsAreEmbeddedAsTheSettingsAsk) {
     }
 }
 
+TEST_F(PdfText, SignsAreEmbeddedWhateverTheSettingsSay) {
+    settings.embedFonts = false;
+    Drawing page([](CRenderContext& context) {
+        Write(context, CGDIFont(u"Wingdings", -40'000, 2), 60, u"l n ü"); // which is not installed
+        Write(context, CGDIFont(u"D050000L", -40'000), 130, u"nl4u6");
+    });
+    Publish(page);
+    EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr("+DejaVuSans CID TrueType Identity-H yes"),
+                                          HasSubstr("+D050000L CID Type 0C Identity-H yes")));
+    for (const auto& shown : {Look(), Ghostscript(path, 72, 1, 8)})
+        EXPECT_LE(WrongPixels(*shown, *page.DrawInContext()), 0.05);
+}
+
+TEST_F(PdfText, TextThatItsFontTurnsCanBeSearched) {
+    CGDIFont turned(u"DejaVu Sans", -20'000), small(u"DejaVu Sans", -200);
+    turned.lfUnderline  = 1;
+    turned.lfEscapement = 900;
+    small.lfEscapement  = 300;
+    CFont lettering;
+    lettering.CreateFontIndirectW(small.GetFont());
+    std::unique_ptr<CGDIMetafile> charts[] = {std::make_unique<CEnhMetafile>(),
+                                              std::make_unique<CMetafile>()};
+    for (const auto& chart : charts) {
+        auto dc = chart->CreateDCW({0, 0, 4000, 4000}, 1440, {}, {}, false);
+        dc->SelectObject(&lettering);
+        dc->ExtTextOut(500, 2000, 0, nullptr, chart->IsEnhanced() ? u"Million" : u"EUR");
+        ASSERT_TRUE(chart->CloseDC(std::move(dc)));
+    }
+    Drawing page([&](CRenderContext& context) {
+        Write(context, turned, 150, u"Upright");
+        for (int left = 50'000; const auto& chart : charts)
+            context.PlayMetaFile(chart.get(), CRect(CPoint(left += 50'000, 0), CSize(200'000, 200'000)));
+    });
+    Publish(page);
+    Show(*Look(), "pdf-turned-text");
+    EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
+    EXPECT_THAT(Ask("pdftotext %s -"), AllOf(HasSubstr("Upright"), HasSubstr("Million"), HasSubstr("EUR")));
+
+    PublishTree([&](IRenderTarget& target) {
+        const CGDIBrush black(RGB(0, 0, 0));
+        target.DrawTextPos({20'000, 150'000}, u"Upright", {}, &black, nullptr, &turned, nullptr,
+                           TextAlign::Baseline | TextAlign::Left, false);
+    });
+    EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Upright"));
+    Drawing alone([&](CRenderContext& context) { Write(context, turned, 150, u"Upright"); });
+    EXPECT_LE(WrongPixels(*Look(), *alone.DrawInContext()), 0.05);
+}
+
+// The font was made with fontTools: two stems, which are wider in the instances Semi Bold and Black.
+TEST_F(PdfText, InstancesOfAVariableFontHaveTheirOwnWeight) {
+    std::ofstream(folder.Path("fonts.conf"))
+        << FormatA("<fontconfig><dir>%s</dir><cachedir>%s</cachedir></fontconfig>", Fixture("fonts/fixtures"),
+                   folder.Path("cache"));
+    if (!RunsAlone("FONTCONFIG_FILE=" + folder.Path("fonts.conf")))
+        return;
+    CGDIFont font(u"Stems", -100'000);
+    for (const auto& [weight, width] : {std::pair(400, 50'000), {600, 58'000}, {900, 70'000}}) {
+        font.lfWeight = weight;
+        EXPECT_EQ(font.GetTextExtent(u"H").cx, width);
+        EXPECT_EQ(TovixFonts::FontSize(font).face->weight, weight);
+        EXPECT_EQ(TovixFonts::FontSize(font).bolden, 0);
+        Publish([&](CRenderContext& context) { Write(context, font, 120, u"H"); });
+        const bool isText = weight == 400;
+        EXPECT_EQ(Source().find("/Font ") != std::string::npos, isText);
+        EXPECT_THAT(warnings, testing::SizeIs(isText ? 0 : 1));
+    }
+    EXPECT_EQ(warnings[0], u"Font Stems Black can't be embedded - Text will be output as curves");
+}
+
 TEST_F(PdfText, NoOtherFontStandsInWhereFillOrLineGoesAsOutlines) {
     const auto fade =
         CGDIBrush::CreateLinearFillBrush(CRect(0, 0, 400'000, 200'000), RGB(255, 0, 80), RGB(255, 220, 0));
@@ -314,9 +385,10 @@ TEST_F(PdfText, NoOtherFontStandsInWhereFillOrLineGoesAsOutlines) {
 }
 
 TEST_F(PdfText, AMissingStyleGoesAsCurvesWithAWarning) {
-    CGDIFont symbols(u"Standard Symbols PS", -40'000, 2), turned(u"DejaVu Sans", -40'000);
+    CGDIFont symbols(u"Standard Symbols PS", -40'000, 2);
     symbols.lfWeight    = FW_BOLD;
     symbols.lfItalic    = true;
+    CGDIFont turned     = symbols;
     turned.lfEscapement = 100;
     Drawing    page([&](CRenderContext& context) {
         Write(context, symbols, 50, u"abc");

@@ -2,6 +2,7 @@
 #include "tests/src_print/Plates.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/ColourAttributes.h"
 #include "src/colour/DrawModes.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/colour/RGBColour.h"
@@ -560,6 +561,28 @@ TEST(Plates, WhatIsFlattenedIsBlendedInInks) {
                 EXPECT_NEAR(BYTE(At(*printed.plate, place.x, place.y)),
                             255 - channels->GetView().Row(place.y)[4 * place.x + ink], 1)
                     << printed.road << ", plate " << ink << ", at " << place.x;
+}
+
+TEST(Plates, BlackThatIsBrightenedKnocksOut) {
+    const CRect      page(0, 0, 90, 30);
+    CDrawModeSepCMYK plate(CDrawModeSepCMYK::SepCyan);
+    plate.AddOverPrintProcess(3);
+    CBitmapRC context;
+    ASSERT_TRUE(context.Create(page.Size(), CBitmapRC::Depth32));
+    context.PushDrawMode(&plate);
+    const auto fill = [&](const CCMYKColour& colour, const CRect& box) {
+        const CBrushSession brush(&context, &colour);
+        context.Rectangle(box);
+    };
+    fill(CCMYKColour(MakeKymc(255, 0, 0, 0)), page);
+    for (const int brightness : {0, 50, -50}) {
+        const CColourAttributes attributes(brightness, 0);
+        context.PushColourAttributes(&attributes);
+        fill(CCMYKColour(MakeKymc(0, 0, 0, 255)), CRect(30, 0, 60, 30));
+        EXPECT_EQ(context.GetBitmap()->GetColAtPixel(45, 15) & 0xFFFFFF, brightness > 0 ? 0xFFFFFFu : 0u);
+        context.PopColourAttributes();
+        fill(CCMYKColour(MakeKymc(255, 0, 0, 0)), page);
+    }
 }
 
 TEST(Plates, ANegativeIsThatOfTheFinishedPage) {

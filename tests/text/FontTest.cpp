@@ -91,9 +91,10 @@ TEST(WordWrap, BreaksAtSpacesOnly) {
         std::vector<int> widths;
     } cases[] = {{u"   ", 5000, {}, {}},
                  {u"  H   H ", word + widthOfH, {u"H H"}, {word + widthOfH}},
-                 {u"H H", word + widthOfH - 1, {u"H", u"H"}, {widthOfH, widthOfH}},
-                 {u"HHH H", 2 * widthOfH, {u"", u"HHH", u"H"}, {0, 3 * widthOfH, widthOfH}},
-                 {u"H HHH H", word, {u"H", u"HHH", u"H"}, {widthOfH, 3 * widthOfH, widthOfH}}};
+                 {u"H H", word + widthOfH - 1, {u"H", u"H"}, {word, widthOfH}},
+                 {u"H H H", word + widthOfH, {u"H", u"H H"}, {word, word + widthOfH}},
+                 {u"HHH H", 2 * widthOfH, {u"", u"HHH", u"H"}, {0, 2 * widthOfH + word, widthOfH}},
+                 {u"H HHH H", word, {u"H", u"HHH", u"H"}, {word, 2 * widthOfH + word, widthOfH}}};
     for (const auto& expected : cases) {
         CStringArray     lines{u"old"};
         std::vector<int> widths{1};
@@ -101,6 +102,8 @@ TEST(WordWrap, BreaksAtSpacesOnly) {
         EXPECT_EQ(lines, expected.lines);
         EXPECT_EQ(widths, expected.widths);
     }
+    EXPECT_EQ(sans.GetNominalBBox(u"H H H", nullptr, word + widthOfH).Width(), word + widthOfH);
+    EXPECT_EQ(sans.GetNominalBBox(u"H HHH", nullptr, word).Width(), 3 * widthOfH);
 }
 
 class Composed : public CTextAttributeCompositor {

@@ -239,20 +239,27 @@ TEST(Scripts, SmallTextLooksLikeItsOutlinesAndTheSameInEveryTile) {
 TEST(Scripts, WrappedAndCutLinesFillTheirBox) {
     for (const Script& script : GetInstalledScripts()) {
         const CGDIFont font(script.face, -12000, script.charSet);
-        const int      lineHeight = font.GetNominalBBox({}).Height();
+        const int      lineHeight = font.GetNominalBBox({}).Height(), blank = font.GetTextExtent(u" ").cx;
         for (int width = 120'000; width < 250'000; width += 7'000) {
             CStringArray     lines;
             std::vector<int> widths;
             WordWrapText(script.text, &font, lines, widths, {0, 0, width, 0});
-            EXPECT_EQ(font.GetNominalBBox(script.text, nullptr, width).Size(),
-                      CSize(std::ranges::max(widths), lineHeight * int(lines.size())));
+            int widest = 0;
             for (size_t i = 0; i < lines.size(); ++i) {
-                EXPECT_EQ(widths[i], font.GetTextExtent(lines[i]).cx);
+                const bool isLast = i + 1 == lines.size();
+                const int  shown  = font.GetTextExtent(lines[i]).cx;
+                widest            = std::max(widest, shown);
+                EXPECT_NEAR(widths[i], shown + (isLast ? 0 : blank), 1);
                 EXPECT_LE(widths[i], width);
-                const CString next =
-                    i + 1 < lines.size() ? lines[i + 1].substr(0, lines[i + 1].find(u' ')) : u"";
-                EXPECT_TRUE(next.empty() || font.GetTextExtent(lines[i] + u' ' + next).cx > width);
+                if (isLast)
+                    continue;
+                const CString next   = lines[i + 1].substr(0, lines[i + 1].find(u' '));
+                const bool    ends   = i + 2 == lines.size() && next == lines[i + 1];
+                const int     joined = font.GetTextExtent(lines[i] + u' ' + next).cx;
+                EXPECT_GT(joined + (ends ? 0 : blank), width - 1);
             }
+            EXPECT_EQ(font.GetNominalBBox(script.text, nullptr, width).Size(),
+                      CSize(widest, lineHeight * int(lines.size())));
             const int cut = font.GetTextExtent(font.ApplyEllipsis(script.text, width)).cx;
             EXPECT_LE(cut, width) << script.name;
             EXPECT_GT(cut, width - 30'000) << script.name;

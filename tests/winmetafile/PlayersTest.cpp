@@ -693,6 +693,17 @@ TEST(Players, AZeroAmongTheWidthsOfATextLeavesTheFontsOwn) {
     EXPECT_GT(lastInk({30, 30}), 30);
 }
 
+TEST(Players, LettersStruckOverOthersStayThereInTheNewerKind) {
+    const auto dc = TovixDC::RecordEmf({0, 0, 5292, 2646}); // 200 x 100 pixels
+    dc->ExtTextOut(5, 5, 0, nullptr, u"H-H-", CDWordArray{90, 0, 60, 0});
+    CEnhMetafile picture;
+    ASSERT_TRUE(picture.FromHEnhMetafile(TovixDC::FinishEmf(*dc)));
+    Page page({200, 100}), byHandle({200, 100});
+    page.PlayMetaFile(&picture, {0, 0, 200, 100});
+    byHandle.PlayMetaFile(picture.GetHandle(), {0, 0, 200, 100});
+    EXPECT_EQ(test::WrongPixels(*page.Pixels(), *byHandle.Pixels()), 0);
+}
+
 TEST(Players, ThePlayerForDeviceContextsReplacesOnlyTheColoursOfPolygons) {
     CColourMapper    mapper;
     const CRGBColour replacement(blue);

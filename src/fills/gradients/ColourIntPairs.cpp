@@ -5,7 +5,6 @@
 #include "platform/objects/ClassProperty.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/MonoColour.h"
-#include "src/colour/TweenColour.h"
 #include "src/fills/gradients/GradientFill.h"
 
 #include <algorithm>
@@ -217,7 +216,7 @@ int ColourIntPairs::GetGreyLevels() const {
 void ColourIntPairs::SetTween(const ColourIntPairs& a, const ColourIntPairs& b, const TCInterpolater* place) {
     std::vector<CColourIntPair> mixed; // this list may be one of the two
     const auto                  add = [&](const CColour& from, const CColour& to, int value) {
-        mixed.emplace_back(*MakeTweenByAlpha(from, to, *place), value);
+        mixed.emplace_back(*from.MakeTween(&to, place), value);
     };
     if (a.size() == b.size()) {
         for (size_t i = 0; i < a.size(); ++i)

@@ -3,7 +3,6 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/RGBColour.h"
-#include "src/colour/TweenColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/FillTween.h"
 #include "src/fills/gradients/GradientSources.h"
@@ -157,7 +156,7 @@ Kernel::CPtr<CFill> CFillFourColour::MakeTweenSolid(const CFillSolid*     other,
                                                     const TCInterpolater* place) const {
     const auto tween = boost::static_pointer_cast<CFillFourColour>(Clone());
     for (CColourIntPair& stop : tween->stops)
-        stop.SetColour(*MakeTweenByAlpha(stop.GetColourOrBlack(), *other->GetColour(), *place));
+        stop.SetColour(*stop.GetColourOrBlack().MakeTween(other->GetColour(), place));
     return tween;
 }
 

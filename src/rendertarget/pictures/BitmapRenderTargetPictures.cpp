@@ -103,6 +103,11 @@ std::unique_ptr<SpanSource> ThroughDrawMode(std::unique_ptr<SpanSource> picture,
     return std::make_unique<SpansThroughDrawMode>(std::move(picture), ofPicture, request);
 }
 
+void TellDamage(BitmapRenderTarget& page, const CBitmap& picture) {
+    if (const auto& file = picture.GetDamagedFile())
+        page.OutputWarning(DescribeDamagedPicture(*file), false);
+}
+
 T2DLtGeneral MoveTo(CPoint point) { return T2DLtTranslate(point.x, point.y); }
 
 // A picture goes on into ink that is added to it.
@@ -131,6 +136,7 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
         DrawPictureBox(rect, {}, true);
         return NoBitmap;
     }
+    TellDamage(*this, *picture);
     inkPictures.Check(*picture, pixelFormat == BitmapRenderPixelFormat::Cmyka || drawMode,
                       GetColourTransform());
     CRect device = Intersection(GetCurrentTransform().ApplyToMaxRect(rect), effectiveClipRect);
@@ -379,6 +385,7 @@ void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rec
     }
     if (!IsRectInClip(upright))
         return;
+    TellDamage(*this, *picture);
     // Neither the blend mode nor the edge counts, as on render contexts.
     const CGDIBrush&          given    = *(brush ? brush : CGDIBrush::GetNull());
     const Kernel::CPtr<CFill> recolour = given.GetFill()->CloneWithAdjustments();

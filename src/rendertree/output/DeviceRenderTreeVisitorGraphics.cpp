@@ -133,14 +133,17 @@ void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
 }
 
 void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, bool supported) {
-    const ShapeWay& way = shape.way;
-    if (supported && !HasDistortions() && !shape.node->GetState().drawTextAsVector &&
-        std::max(way.fill, way.line) <= ShapeWay::Own && way.path == ShapeWay::AsLine) {
+    const ShapeWay& way         = shape.way;
+    const bool      mayStayText = !HasDistortions() && !shape.node->GetState().drawTextAsVector &&
+                             std::max(way.fill, way.line) <= ShapeWay::Own && way.path == ShapeWay::AsLine;
+    const auto outputAsText = [&] {
         way.parts == ShapeWay::Apart ? OutputPenAndFill(shape)
-                                     : DrawGeometry(shape, shape.node->GetBrush(), shape.node->GetPen());
-        return;
-    }
-    if (!EnlargedText::IsNeededFor(*shape.text->GetFont()))
+                                     : DrawGeometry(shape, shape.drawn->GetBrush(), shape.drawn->GetPen());
+    };
+    if (supported && mayStayText)
+        return outputAsText();
+    const bool turned = EnlargedText::IsTurned(*shape.text->GetFont());
+    if (!turned && !EnlargedText::IsNeededFor(*shape.text->GetFont()))
         return OutputTextAsCurves(*shape.text, *shape.text, way);
 
     const EnlargedText enlarged(shape.text->GetRun(), *shape.text->GetFont());
@@ -150,6 +153,13 @@ void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, bool suppo
                        Kernel::MakePtr<CGDIFont>(enlarged.font), {}, enlarged.advances, shape.text->IsAnsi());
     large.SetTransform(&toPage);
     device->SetWorldTransform(toPage);
+    if (turned && mayStayText) {
+        device->CheckFontWarnings(large.GetFont());
+        if (device->SupportsText(large.GetFont(), large.GetText(), large.GetGlyphs(), toPage)) {
+            shape.drawn = shape.text = &large;
+            return outputAsText();
+        }
+    }
     OutputTextAsCurves(*shape.text, large, way);
 }
 
