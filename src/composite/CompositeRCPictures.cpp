@@ -39,8 +39,13 @@ struct CCompositeRC::Picture {
     const IPictureResource* resource;
     const CBitmap*          bitmap;
     CRect                   rect;
+    bool                    blends = false; // the device does, with the page
 
-    void operator()(CRenderContext& context) const { context.DrawBitmap(bitmap, rect); }
+    void operator()(CRenderContext& context) const {
+        if (blends)
+            context.SetRCFlag(RC_Flags::IgnoreBlendModes, true);
+        context.DrawBitmap(bitmap, rect);
+    }
 };
 
 // ---- What stands between a picture and the device
@@ -140,14 +145,9 @@ void CCompositeRC::DoDrawBitmapResource(const IPictureResource& resource, const 
     // Its pixels stay as they are.
     const Fill::BlendMode mode   = CurrentBrush()->GetBlendMode();
     const bool            blends = BlendsOnDevice(mode) && GetCompositeDevice()->SetPictureBlendMode(mode);
-    const bool            ignores =
-        SetRCFlag(RC_Flags::IgnoreBlendModes, blends || GetRCFlag(RC_Flags::IgnoreBlendModes));
-    const AtScopeEnd blendAgain([&] {
-        SetRCFlag(RC_Flags::IgnoreBlendModes, ignores);
-        blends ? void(GetCompositeDevice()->SetPictureBlendMode(Fill::Normal)) : void();
-    });
+    const AtScopeEnd      unblended([&] { GetCompositeDevice()->SetPictureBlendMode(Fill::Normal); });
 
-    const Picture picture{&resource, &bitmap, rect};
+    const Picture picture{&resource, &bitmap, rect, blends};
     const bool    asShape = (!blends && IsBitmapBlending()) || IsMeshApplied();
     if (IsRecolouredByBrush() && (asShape || !CurrentBrush()->GetFill()->IsSolid()))
         DrawWhereItShows(rect, picture);
@@ -336,6 +336,7 @@ void CCompositeRC::DrawWithConversions(const Picture& picture) {
             context.SetModesFrom(*this);
             context.CloseInkPictureLog();
             context.SetMapMode(false);
+            context.SetRCFlag(RC_Flags::IgnoreBlendModes, true);
             context.SetObjectCounts(GetObjectCounts());
             PushColourState(*this, context);
             context.DrawBitmap(&source, context.GetDeviceClipRect());

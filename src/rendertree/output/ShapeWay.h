@@ -46,8 +46,9 @@ struct RoadRules {
     // linear gradient stays one there. A recorded page has a picture inside that outline.
     bool asksAsOpen = false;
 
-    // So a translucent arrow is a picture from a context, and a shape from a recorded page.
-    bool clearLinesAsPicture = false; // that need an outline
+    // Lines that need an outline. So a translucent arrow is a picture from a context whose device has no
+    // alpha, and in movies if it fades. Elsewhere its outline is a translucent shape.
+    bool clearLinesAsPicture = false;
 
     bool clearPartsInOne = false; // a translucent line on a translucent fill, and what is soft
     bool takesOtherAlong = false; // the picture of a part has the other one too
