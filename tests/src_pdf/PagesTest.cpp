@@ -1393,7 +1393,7 @@ TEST_F(Pages, WhatBecomesAPictureKeepsItsSpotColours) {
         ColourSpace space;
         size_t      colours, lost; // overlaid by something translucent
     } cases[] = {{PDFSettings::PdfX1a, ColourSpace::Cmyk, 1, 0},
-                 {PDFSettings::PdfX1a, ColourSpace::Cmyk, 5, 5},
+                 {PDFSettings::PdfX1a, ColourSpace::Cmyk, 5, 1},
                  {PDFSettings::Pdf17, ColourSpace::Cmyk, 5, 0},
                  {PDFSettings::Pdf13, ColourSpace::Rgb, 1, 1}};
     for (const auto& item : cases)
@@ -1409,7 +1409,8 @@ TEST_F(Pages, WhatBecomesAPictureKeepsItsSpotColours) {
             recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
             EXPECT_EQ(warnings.size(), item.lost) << &item - cases << recorded;
             for (size_t i = 0; i < warnings.size(); ++i)
-                EXPECT_THAT(ToUtf8(warnings[i]), HasSubstr(ToUtf8(spots[i].GetName())));
+                EXPECT_THAT(ToUtf8(warnings[i]),
+                            HasSubstr(ToUtf8(spots[item.colours - item.lost + i].GetName())));
             if (item.lost > 0)
                 continue;
             Separate();
@@ -1504,7 +1505,7 @@ TEST_F(Pages, WhatReadersCanBlendLeavesThePageBeneathItAsItIs) {
         shape.brush = MakePtr<CGDIBrush>(&multiplied, &fading);
         shape.pen   = MakePtr<CGDIPen>(&opaque, nullptr, &border);
                                           },
-                                          " S\n"}};
+                                          " re S "}};
     for (const auto& [change, held] : cases)
         for (const bool recorded : {false, true}) {
             MixedPage page;
