@@ -55,14 +55,21 @@ bool CCompositeRC::IsTransparentPen() const {
 
 // ---- The way of a shape
 
+// An outline can have alpha where the device has it.
+RoadRules CCompositeRC::GetRoadRules(bool isCurve) const {
+    RoadRules rules = isCurve ? contextCurves : contextPolygons;
+    rules.clearLinesAsPicture &= GetDeviceTransparency() != Transparency::Alpha;
+    return rules;
+}
+
 ShapeWay CCompositeRC::FindWay(const Shape& shape, const CGDIBrush& brush, const CGDIPen& pen) const {
     const bool       isCurve = shape.curve;
     const ShapePaint paint{.brush     = brush,
                            .pen       = pen,
                            .clearFill = !brush.IsNone() && IsTransparentBrush(),
                            .clearLine = !pen.IsNone() && IsTransparentPen(),
-                           .flatFill  = IsFlattened(brush, false),
-                           .flatLine  = IsFlattened(pen, false),
+                           .flatFill  = IsFlattened(brush),
+                           .flatLine  = IsFlattened(pen),
                            .hasEdge   = HasEdge(),
                            .isSoft    = HasFeatheredClip()};
     const auto ask = [&](const CGDIBrush& inside, const CGDIPen& outline) -> DevicePenBrushAction::Type {

@@ -670,21 +670,20 @@ void CCompositeRC::PlaceAsAlpha(const CRect& box, Fill::BlendMode mode, const Dr
 }
 
 // No device knows what stands behind Erase.
-bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {
-    return isCurve ? mode != Fill::Normal
-                   : GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase ||
-                         BlendsOtherPlates(CurrentDrawMode(), mode);
+bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode) const {
+    return GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase ||
+           BlendsOtherPlates(CurrentDrawMode(), mode) ||
+           (mode != Fill::Normal && GetDeviceTransparency() == Transparency::Alpha &&
+            !GetCompositeDevice()->BlendsPictures(mode));
 }
 
-// Polygons go by the device's settings, are never masked, and as alpha leave their blend mode to the device,
-// unless they erase.
+// Polygons go by the device's settings.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     if (!HasEdge() && ShowsNothing(*CurrentBrush(), *GetPenToDraw()))
         return;
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
-    const bool blends =
-        IsFlattened(*CurrentBrush(), shape.curve) || IsFlattened(*GetPenToDraw(), shape.curve);
+    const bool       blends = IsFlattened(*CurrentBrush()) || IsFlattened(*GetPenToDraw());
     const PictureWay way =
         FindPictureWay(GetRoadRules(shape.curve), blends, IsValidPen() || HasEdge(), ability);
     if (!way.withPage)

@@ -133,7 +133,7 @@ void CSWFRC::StartObject() {
 
 // What a movie cannot blend, if all that lies beneath is known. The objects of a chain, which are one picture
 // there, blend with each other.
-bool CSWFRC::FlattensBlendMode(Fill::BlendMode mode, bool) const {
+bool CSWFRC::FlattensBlendMode(Fill::BlendMode mode) const {
     const bool chained =
         IsValidPen() && CurrentPen()->GetBlendMode() != Fill::Normal && IsLaidByPoints(*LineStyle());
     if (mode == Fill::Normal || !isPage || (writer->HasBlendMode(mode) && !chained))
@@ -184,7 +184,7 @@ void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts
 
 // A movie can number 65,535 shapes, of which each object of a chain would be one or more.
 RoadRules CSWFRC::GetRoadRules(bool isCurve) const {
-    RoadRules rules       = CMotionRC::GetRoadRules(isCurve);
+    RoadRules rules       = isCurve ? contextCurves : contextPolygons;
     rules.clearOutlines   = !HasPaperTexture();
     rules.chainsAsPicture = true;
     return rules;
@@ -195,7 +195,7 @@ const CGDIPen*   CSWFRC::GetPenForDevice(const CGDIPen* pen) { return FoldOpacit
 
 void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
     AddCoverage(curve.GetBBox());
-    if (curve.IsEmpty() || IsFlattened(*CurrentBrush(), true) || IsFlattened(*CurrentPen(), true))
+    if (curve.IsEmpty() || IsFlattened(*CurrentBrush()) || IsFlattened(*CurrentPen()))
         return CMotionRC::DoPolyCurve(curve);
     const CLineStyle& style = *CurrentPen()->GetLineStyle();
     const bool        blends =
@@ -229,7 +229,7 @@ void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitma
         return CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
     AddCoverage(rect);
     const bool isThin = bitmap.Width() == 1 || bitmap.Height() == 1; // the device would drop it
-    if (isThin || (!GetRCFlag(RC_Flags::IgnoreBlendModes) && FlattensBlendMode(blend, true)))
+    if (isThin || (!GetRCFlag(RC_Flags::IgnoreBlendModes) && FlattensBlendMode(blend)))
         DrawBitmapAsFill(bitmap, rect);
     else if (CCompositeDevice* const device = GetCompositeDevice()) {
         device->SetPictureBlendMode(blend);

@@ -63,7 +63,7 @@ public:
     CRect GetDeviceClipRect() const override; // beyond which nothing is made
     CSize GetTransparentBitmapSize(const CRect&, double) const override;
     CRect AlignToPixels(const CRect& onDevice) const override;
-    bool  FlattensBlendMode(Fill::BlendMode, bool) const override;
+    bool  FlattensBlendMode(Fill::BlendMode) const override;
     bool  NeedVectorText(const CString&, const CWordArray*) const override { return true; }
 
     // The device makes masks only of curves, so polygons reach it as such.

@@ -180,16 +180,16 @@ DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, co
     const CompositeSettings& settings = GetSettingsInForce();
     const CGDIBrush&         paint    = given ? *given : *CGDIBrush::GetNull();
     const CFill&             fill     = *paint.GetFill();
-    if (!bitmap || !IsSupportedBlendMode(fill.GetBlendMode()) || paint.HasEdge() || paint.IsTransparent() ||
-        (fill.IsNone() ? fill.GetShade() != 0 : !fill.IsSolid() || fill.HasAlphaChannel()) ||
-        (fill.IsSolid() && !CanRecolourBitmap(bitmap, fill.GetLastColour())))
+    if (!bitmap || !IsSupportedBlendMode(fill.GetBlendMode()) || paint.HasEdge() ||
+        GetTransparencyAction(*paint.GetTransparency()) & DevicePenBrushAction::Raster ||
+        (fill.IsNone() ? fill.GetShade() != 0 : !fill.IsSolid() || fill.HasAlphaChannel()))
         return Raster;
     if (const BT_Type alpha = GetTransparencyType(bitmap);
         alpha != BT_None && settings.GetTransparency() != Transparency::Alpha &&
         (alpha == BT_Graded || settings.GetTransparency() != Transparency::Mask))
         return Raster;
-    if (fill.IsSolid()) // it becomes greys of that ink, whatever it was
-        return Native;
+    if (fill.IsSolid()) // a spot colour's greys, whatever it was
+        return CanRecolourBitmap(bitmap, fill.GetLastColour()) ? Native : Recolour;
     const bool otherInks = settings.colourSpace == CompositeSettings::ColourSpace::Spot && bitmap->IsCMYK() &&
                            !Kernel::IsKOnly(*bitmap);
     const bool fits = FitsColourSpace(*bitmap, settings.colourSpace) && !otherInks &&
@@ -274,6 +274,8 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
     const Image    image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
 
     StartPaint(paint->GetBlendMode());
+    if (const CFill& even = *paint->GetTransparency(); even.IsSolid())
+        GetContent().GetEffects().fillOpacity = BYTE(even.GetLastColour()->GetIntensity());
     if (paint->GetFill()->IsSolid())
         return DrawRecolouredBitmap(bitmap, image, paint->GetFill()->GetLastColour());
     return DrawMadeBitmap(bitmap, image, rect, transform);
@@ -412,7 +414,8 @@ bool CPDFDevice::DrawPlainBitmap(const CBitmap& bitmap, Image image) {
     if (opacity == 0)
         return true;
     if (opacity == 255 || (opacity > 0 && method == Transparency::Alpha))
-        GetContent().GetEffects().fillOpacity = BYTE(opacity);
+        GetContent().GetEffects().fillOpacity =
+            BYTE(MulDiv(GetContent().GetEffects().fillOpacity, opacity, 255));
     else if (masks && bitmap.IsTransparent())
         image.options.mask = method == Transparency::Alpha && GetTransparencyType(&bitmap) == BT_Graded
                                  ? TovixPDF::ImageOptions::Soft

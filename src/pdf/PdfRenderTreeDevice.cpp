@@ -131,6 +131,10 @@ void PdfRenderTreeDevice::SetDrawingText(bool on) {
     pdf->SetRCFlags(on ? pdf->GetRCFlags() | RC_Flags::Text : pdf->GetRCFlags() & ~RC_Flags::Text);
 }
 
+bool PdfRenderTreeDevice::BlendsPictures(Fill::BlendMode mode) const { return pdf->BlendsPictures(mode); }
+
+bool PdfRenderTreeDevice::SetPictureBlendMode(Fill::BlendMode mode) { return pdf->SetPictureBlendMode(mode); }
+
 void PdfRenderTreeDevice::SetSmoothPictures(bool smooth) { pdf->SetSmoothPictures(smooth); }
 
 std::unique_ptr<BandedPicture> PdfRenderTreeDevice::StartPicture(CSize size, const CRect& rect) {

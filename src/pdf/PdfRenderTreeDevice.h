@@ -55,6 +55,8 @@ public:
     bool DrawPolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
     bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) override;
     void SetDrawingText(bool) override;
+    bool BlendsPictures(Fill::BlendMode) const override;
+    bool SetPictureBlendMode(Fill::BlendMode) override;
     void SetSmoothPictures(bool) override;
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
 

@@ -6,6 +6,7 @@
 #include "src/colour/DrawMode.h"
 #include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
 #include "src/strokes/LineStyleStroke.h"
 #include "src/winmetafile/MetaFileWalkers.h"
 
@@ -119,7 +120,31 @@ MetafileWay GetMetafileWay(const CRenderContext& context, const MetafileHandle& 
     return context.WantsMetafilesWhole() && OnlyCovers(metafile) ? MetafileWay::Whole : MetafileWay::Records;
 }
 
+// Multiplied, all of a plate's ink covers what is there, and none of it leaves that as it is: so varnish and
+// cut lines stay shapes. Null: the paint is to be blended.
+static std::optional<COLORREF> GetPlainOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
+    const CDrawMode* const mode = context.CurrentDrawMode();
+    const CFill&           fill = *paint.GetFill();
+    if (!IsPlate(mode) || fill.GetBlendMode() != Fill::Multiply || !fill.IsSolid() || !fill.GetLastColour() ||
+        !paint.GetTransparency()->IsNone() || HasAlphaOn(context, fill))
+        return std::nullopt;
+    const COLORREF shown =
+        GetPrintedColour(*fill.GetLastColour(), {.colourTransform  = context.GetColourTransform(),
+                                                 .recolour         = context.CurrentReColour(),
+                                                 .drawMode         = mode,
+                                                 .colourAttributes = context.CurrentColourAttributes(),
+                                                 .shade            = context.CurrentShade()}) &
+        0xFFFFFF;
+    return shown == 0 || shown == 0xFFFFFF ? std::optional(shown) : std::nullopt;
+}
+
+static bool Blends(const CRenderContext& context, const CAttributeBundle& paint) {
+    return paint.GetBlendMode() != Fill::Normal && !GetPlainOnPlate(context, paint);
+}
+
 bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
+    if (GetPlainOnPlate(context, paint) == 0xFFFFFF)
+        return false;
     const CDrawMode* const mode   = context.CurrentDrawMode();
     const CColour* const   colour = paint.GetFill()->IsSolid() ? paint.GetFill()->GetLastColour() : nullptr;
     return !mode || !colour ||
@@ -156,7 +181,7 @@ double CPrinterRCMode::GetSentShare(const PrintedCall& call) const {
 bool CPrinterRCMode::IsBrushTransparent() const {
     const CGDIBrush& brush = *context.CurrentBrush();
     return brush.IsTransparent() || HasAlphaOn(context, *brush.GetFill()) || HasPaperTexture() ||
-           brush.GetBlendMode() != Fill::Normal;
+           Blends(context, brush);
 }
 
 bool CPrinterRCMode::IsPenTransparent() const {
@@ -164,7 +189,7 @@ bool CPrinterRCMode::IsPenTransparent() const {
     const bool     outline = VariesInWidthAlone(*pen.GetLineStyle()) && !context.IsMeshApplied();
     return !pen.IsNone() &&
            ((outline ? !pen.GetTransparency()->IsNone() : pen.IsTransparent()) ||
-            HasAlphaOn(context, *pen.GetFill()) || HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
+            HasAlphaOn(context, *pen.GetFill()) || HasPaperTexture() || Blends(context, pen));
 }
 
 bool CPrinterRCMode::IsTranslucent(const CBitmap& bitmap) const {
@@ -183,9 +208,9 @@ PrintNeed CPrinterRCMode::GetBrushNeed() const {
     const CGDIBrush& brush = *context.CurrentBrush();
     const CFill&     fill  = *brush.GetFill();
     const bool       even  = !brush.IsTransparent() || brush.GetTransparency()->IsSolid();
-    if (!even || fill.GetType() == Fill::Other || HasAlphaOn(context, fill) ||
-        fill.GetBlendMode() != Fill::Normal || HasPaperTexture() || IsClipTooHard() ||
-        context.IsValidEdge() || (context.IsMeshApplied() && !fill.IsSolid()))
+    if (!even || fill.GetType() == Fill::Other || HasAlphaOn(context, fill) || Blends(context, brush) ||
+        HasPaperTexture() || IsClipTooHard() || context.IsValidEdge() ||
+        (context.IsMeshApplied() && !fill.IsSolid()))
         return PrintNeed::Area;
     return brush.IsTransparent() ? PrintNeed::OverPaper : PrintNeed::Plain;
 }

@@ -107,7 +107,7 @@ void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
     device->SetWorldTransform(shape.drawn->GetTransform());
     const CGDIBrush& brush  = *shape.drawn->GetBrush();
     const CGDIPen&   pen    = *shape.drawn->GetPen();
-    ShapePaint       paint  = DescribePaint(brush, pen);
+    ShapePaint       paint  = DescribePaint(*device, brush, pen);
     const auto       varies = [](const CAttributeBundle& attribute) {
         return attribute.GetFill()->GetType() > Fill::Solid ||
                attribute.GetTransparency()->GetType() > Fill::Solid;
@@ -234,7 +234,7 @@ void DeviceRenderTreeVisitor::OutputGraphicAsRaster(GraphicOutputContext& shape)
                        !dynamic_cast<const TreeNodePolyPolyCurve*>(node);
     const bool reaches = !node->GetPen()->IsNone() || node->GetBrush()->HasEdge();
     bool       pushed  = false;
-    if (whole && GetPictureWay(*node, reaches).cut == PictureWay::Shape) {
+    if (whole && GetPictureWay(reaches, node->UsesBlendModes()).cut == PictureWay::Shape) {
         DistortGeometry(shape);
         shape.TakeArea();
         pushed = PushGeometryClip(shape);
@@ -418,7 +418,7 @@ void DeviceRenderTreeVisitor::OutputPicture(const GraphicOutputContext& shape, c
     alone->SetViewTransform(rasterScale);
     alone->SetDeviceRect(beyond);
     auto* const ground = alone->MakeNode<TreeNodeRectangle>(
-        TreeNodeGraphic::Paint{.brush = Kernel::MakePtr<CGDIBrush>(paint.GetFill(), nullptr)},
+        TreeNodeGraphic::Paint{.brush = Kernel::MakePtr<CGDIBrush>(paint.GetFill(), paint.GetTransparency())},
         toPaint.ApplyToMaxRect(beyond));
     ground->SetTransform(&toPage);
     ground->SetDeviceBBox(beyond);

@@ -86,8 +86,8 @@ bool DeviceRenderTreeVisitor::IsCMYK(const TreeNode* node) const {
     return space == ColourSpace::Native && node->IsCMYKPreferred();
 }
 
-PictureWay DeviceRenderTreeVisitor::GetPictureWay(const TreeNode& node, bool reaches) const {
-    return FindPictureWay(GetRulesOfPages(device->CutsPictures()), node.UsesBlendModes(), reaches,
+PictureWay DeviceRenderTreeVisitor::GetPictureWay(bool reaches, bool blends) const {
+    return FindPictureWay(GetRulesOfPages(device->CutsPictures()), blends, reaches,
                           settings->GetTransparency());
 }
 
@@ -140,9 +140,16 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         return;
     }
 
-    const PictureWay way = GetPictureWay(*node, !clipped);
+    const auto mode         = FindBlendMode(*node);
+    const bool blendsItself = mode && *mode != Fill::Normal &&
+                              settings->GetTransparency() == Transparency::Alpha &&
+                              device->SetPictureBlendMode(*mode);
+    const AtScopeEnd plainAgain(
+        [&] { blendsItself ? void(device->SetPictureBlendMode(Fill::Normal)) : void(); });
+    const bool       blends = node->UsesBlendModes() && !blendsItself;
+    const PictureWay way    = GetPictureWay(!clipped, blends);
     // What blends sees the paper at least.
-    const bool         background = way.withPage && (node->UsesBlendModes() || !node->IsDrawnFirst());
+    const bool         background = way.withPage && (blends || !node->IsDrawnFirst());
     const bool         masked = way.cut == PictureWay::Mask && !node->UsesBlendErase(), cmyk = IsCMYK(node);
     std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
     PlatePasses        passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode(),
@@ -391,7 +398,12 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     const T2DLtGeneral       place(node->GetRect(), whole);
     const std::vector<CRect> tiles =
         GetDeviceTiles(source.IsCMYK() || IsCMYK(node), whole); // by the larger of what it is and will be
-    if (tiles.size() > 1)                                       // they would be smoothed apart
+    if (tiles.size() > 1 && brush.IsTransparent())              // readers would paint common edges twice
+        return OutputAsRaster(node, false);
+    CFillNone colourless;
+    colourless.SetBlendMode(brush.GetBlendMode());
+    const CGDIBrush around(&colourless, brush.GetTransparency());
+    if (tiles.size() > 1) // they would be smoothed apart
         device->SetSmoothPictures(false);
     const ProgressSubRange share(progress, 1, int(tiles.size()));
     for (const CRect& tile : tiles) {
@@ -400,7 +412,7 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
         const auto piece = ConvertBitmap(CopyRect(source, drawn, tile), recolour, false);
         if (!piece)
             return;
-        device->SetBrush(brush.IsNone() ? &brush : CGDIBrush::GetNull()); // for its blend mode
+        device->SetBrush(&around);
         if (!device->DrawBitmap(piece.get(), place.ApplyTo(tile, false), node->GetResource()))
             Fail(OutputError::PieceRefused);
     }

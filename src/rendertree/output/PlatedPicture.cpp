@@ -350,11 +350,16 @@ bool PlatePasses::Draw(const Pass& draw, bool oneInLight, bool andKnockout) cons
         return false;
     Spots spots = process.TakeSpots();
     if (device && spots.size() > room) {
-        for (const Spot& spot : spots)
-            room == most&& most > 0 ? device->WarnOfManySpots(spot.get()) : device->WarnOfSpot(spot.get());
-        if (room > 0 && !draw(mode, nullptr))
+        const bool many = room == most && most > 0;
+        if (many) // in other inks, varnish and white would not look like anything
+            std::ranges::stable_partition(spots,
+                                          [](const Spot& spot) { return spot->GetUntintedKYMC() == 0; });
+        for (const Spot& spot : std::span(spots).subspan(many ? room : 0))
+            many ? device->WarnOfManySpots(spot.get()) : device->WarnOfSpot(spot.get());
+        spots.resize(many ? room : 0);
+        const SpotFinder few(mode, many, spots, overprint);
+        if (room > 0 && !draw(many ? static_cast<const CDrawMode*>(&few) : mode, nullptr))
             return false;
-        spots.clear();
     }
     for (const int inks : process.GetOverprintedInks()) {
         const SpotFinder others(mode, room > 0, spots, overprint, inks);
