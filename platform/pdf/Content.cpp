@@ -29,10 +29,11 @@ std::vector<std::u16string_view> GetTexts(const TextRun& run) {
     return texts;
 }
 
-// Readers look for words along level and upright lines, and find the letters of any other one by one.
+// Readers look for words along lines that are about level or upright, and find the letters of any other one
+// by one.
 bool IsSlanted(const T2DLtGeneral& matrix) {
     const double across = std::abs(matrix.m11), up = std::abs(matrix.m21);
-    return std::min(across, up) > 1e-4 * std::max(across, up);
+    return std::min(across, up) > 0.03 * std::max(across, up);
 }
 
 } // namespace
@@ -195,40 +196,27 @@ void Content::Clip(bool evenOdd) {
     Paint(false, false);
 }
 
-void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Stops& stops) {
+void Content::Shade(T2DDblPoint from, T2DDblPoint to, std::span<const Stop> stops) {
     Shade(2, {from.x, from.y, to.x, to.y}, stops);
 }
 
-void Content::ShadeRound(double inner, double outer, const Stops& stops) {
+void Content::ShadeRound(double inner, double outer, std::span<const Stop> stops) {
     Shade(3, {0, 0, inner, 0, 0, outer}, stops);
 }
 
-void Content::Shade(int type, const std::vector<double>& places, const Stops& stops) {
-    const Colour& first = stops.front().second;
-    if (stops.size() < 2 || std::ranges::any_of(stops, [&](const auto& stop) {
-            return stop.second.space != first.space || stop.second.spot != first.spot;
-        }))
-        document.Fail(ValueError, "A shading needs two colours of one space");
-
-    std::vector<Syntax> ramps;
-    std::vector<double> bounds, ways;
-    for (size_t i = 1; i < stops.size(); ++i) {
-        ramps.push_back(document.parts->MakeRamp(stops[i - 1].second.Levels(), stops[i].second.Levels()));
-        ways.insert(ways.end(), {0, 1});
-        if (i + 1 < stops.size())
-            bounds.push_back(stops[i].first);
-    }
-    Syntax colours(document);
-    if (ramps.size() == 1)
-        colours = ramps[0];
-    else
-        colours << "<</FunctionType 3/Domain[0 1]/Functions" << ramps << "/Bounds" << bounds << "/Encode"
-                << ways << ">>";
+void Content::Shade(int type, const std::vector<double>& places, std::span<const Stop> stops) {
+    const Colour& first    = stops.front().colour;
+    const auto    isBeside = [&](const Stop& stop) {
+        return stop.colour.space == first.space && stop.colour.spot == first.spot;
+    };
+    if (!std::ranges::all_of(stops, isBeside))
+        document.Fail(ValueError, "A shading needs colours of one space");
     Note(first);
     Syntax shading(document);
     shading << "<</ShadingType" << type << "/ColorSpace";
     first.spot ? shading << first.spot : shading << GetSpaceName(first.space);
-    shading << "/Coords" << places << "/Extend[true true]/Function" << colours << ">>";
+    shading << "/Coords" << places << "/Extend[true true]/Function" << document.parts->MakeRamps(stops)
+            << ">>";
     EndText();
     ApplyEffects();
     isBlank = false;

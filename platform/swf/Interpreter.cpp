@@ -12,7 +12,7 @@
 #include <set>
 #include <utility>
 
-namespace swf {
+namespace TovixSWF {
 namespace {
 
 using Word = std::u16string_view;
@@ -594,4 +594,4 @@ void Interpreter::Tell(Word object, Word event) {
     });
 }
 
-} // namespace swf
+} // namespace TovixSWF

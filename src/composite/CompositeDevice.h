@@ -120,8 +120,10 @@ public:
     // Over a rectangle in device space. Null: the device takes only whole pictures.
     virtual std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) { return nullptr; }
 
-    // By which the pictures that follow are blended into the page: they stand for a shape. False: by none,
-    // and they are drawn as before.
+    virtual bool BlendsPictures(Fill::BlendMode) const { return false; } // with the page
+
+    // By which the pictures that follow are blended into the page. False: by none, and they are drawn as
+    // before.
     virtual bool SetPictureBlendMode(Fill::BlendMode) { return false; }
 
     // Are the pictures that follow to be smoothed where they are enlarged?

@@ -90,13 +90,13 @@ public:
     // their own pixels
     virtual CRect AlignToPixels(const CRect& onDevice) const { return onDevice; }
 
-    // Whether a shape of that mode becomes one picture with what lies beneath it. Else the device blends it.
-    virtual bool FlattensBlendMode(Fill::BlendMode, bool isCurve) const;
+    // Whether what has that mode becomes one picture with what lies beneath it. Else the device blends it.
+    virtual bool FlattensBlendMode(Fill::BlendMode) const;
 
     // A brush or pen, by its blend mode
-    bool IsFlattened(const auto& paint, bool isCurve) const {
+    bool IsFlattened(const auto& paint) const {
         return !paint.IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
-               FlattensBlendMode(paint.GetBlendMode(), isCurve);
+               FlattensBlendMode(paint.GetBlendMode());
     }
 
     // A transparent bitmap over the rectangle, upright in device space, with our drawing state but for the
@@ -156,17 +156,18 @@ protected:
     virtual const CGDIBrush* GetBrushForDevice(const CGDIBrush* brush) { return brush; }
     virtual const CGDIPen*   GetPenForDevice(const CGDIPen* pen) { return pen; }
 
-    virtual RoadRules GetRoadRules(bool isCurve) const { return isCurve ? contextCurves : contextPolygons; }
+    virtual RoadRules GetRoadRules(bool isCurve) const;
 
     // ---- What the drawing state asks for
 
-    bool         MaySetText() const; // if the device has the font
-    bool         HasEdge() const { return IsValidEdge(); }
-    bool         HasPaperTexture() const { return GetStacks().paperTextures.Top().fill != nullptr; }
-    bool         IsTransparentBrush() const;
-    bool         IsTransparentPen() const;
-    bool         CanDeviceSetTextBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
+    bool MaySetText() const; // if the device has the font
+    bool HasEdge() const { return IsValidEdge(); }
+    bool HasPaperTexture() const { return GetStacks().paperTextures.Top().fill != nullptr; }
+    bool IsTransparentBrush() const;
+    bool IsTransparentPen() const;
+    bool CanDeviceSetTextBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
 
+    bool         BlendsOnDevice(Fill::BlendMode) const;
     bool         IsBitmapBlending() const;
     bool         HasConversionToTransparency() const;
     bool         NeedsAlphaTransparency(const CBitmap*) const;
@@ -226,13 +227,13 @@ private:
     void     DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
     void     DrawFill(const Shape&, ShapeWay::Paint);
     void     DrawLine(const Shape&, const ShapeWay&);
-    bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must
-    bool DoesOverlapOfLinesShow(const TextRun&) const;
-    void FillOrStrokeText(const TextRun&, bool fill);
-    void SolidFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
-    void GradientFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
-    void BitmapFill(const Shape&);
-    bool PaintFill(const CFill&, CBitmap&, const CRect&);
+    bool     DrawTextNatively(const TextRun&); // false: the device has not, so outlines must
+    bool     DoesOverlapOfLinesShow(const TextRun&) const;
+    void     FillOrStrokeText(const TextRun&, bool fill);
+    void     SolidFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
+    void     GradientFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
+    void     BitmapFill(const Shape&);
+    bool     PaintFill(const CFill&, CBitmap&, const CRect&);
 
     T2DPolyPolygon ApplyWarp(const Shape&) const;
     CRect          GetLineStyleBBox(const Shape&) const;

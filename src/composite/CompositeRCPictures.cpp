@@ -39,11 +39,22 @@ struct CCompositeRC::Picture {
     const IPictureResource* resource;
     const CBitmap*          bitmap;
     CRect                   rect;
+    bool                    blends = false; // the device does, with the page
 
-    void operator()(CRenderContext& context) const { context.DrawBitmap(bitmap, rect); }
+    void operator()(CRenderContext& context) const {
+        if (blends)
+            context.SetRCFlag(RC_Flags::IgnoreBlendModes, true);
+        context.DrawBitmap(bitmap, rect);
+    }
 };
 
 // ---- What stands between a picture and the device
+
+// False: it is none, or stands between the picture and the page
+bool CCompositeRC::BlendsOnDevice(Fill::BlendMode mode) const {
+    return mode != Fill::Normal && !HasEdge() && !IsMeshApplied() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+           GetSettingsInForce().GetTransparency() == Transparency::Alpha && !FlattensBlendMode(mode);
+}
 
 bool CCompositeRC::IsBitmapBlending() const {
     return CurrentBrush()->GetBlendMode() != Fill::Normal || CurrentPen()->GetBlendMode() != Fill::Normal ||
@@ -131,8 +142,13 @@ void CCompositeRC::DoDrawBitmapResource(const IPictureResource& resource, const 
     GetCompositeDevice()->SetSmoothPictures(GetBitmapSmoothing() != RC_BitmapSmoothing::None);
     const AtScopeEnd plainAgain([&] { GetCompositeDevice()->SetSmoothPictures(false); });
 
-    const Picture picture{&resource, &bitmap, rect};
-    const bool    asShape = IsBitmapBlending() || IsMeshApplied();
+    // Its pixels stay as they are.
+    const Fill::BlendMode mode   = CurrentBrush()->GetBlendMode();
+    const bool            blends = BlendsOnDevice(mode) && GetCompositeDevice()->SetPictureBlendMode(mode);
+    const AtScopeEnd      unblended([&] { GetCompositeDevice()->SetPictureBlendMode(Fill::Normal); });
+
+    const Picture picture{&resource, &bitmap, rect, blends};
+    const bool    asShape = (!blends && IsBitmapBlending()) || IsMeshApplied();
     if (IsRecolouredByBrush() && (asShape || !CurrentBrush()->GetFill()->IsSolid()))
         DrawWhereItShows(rect, picture);
     else if (asShape)
@@ -195,7 +211,7 @@ void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
     const T2DPolyPolygon outline(rect);
     const CRect          box     = CutToShown(ApplyWarp({outline.points, outline.counts}).GetBBox());
     const Transparency   ability = GetSettingsInForce().GetTransparency();
-    if (ability == Transparency::Alpha && !FlattensBlendMode(CurrentBrush()->GetBlendMode(), true)) {
+    if (ability == Transparency::Alpha && !FlattensBlendMode(CurrentBrush()->GetBlendMode())) {
         PlaceAsAlpha(box, CurrentBrush()->GetBlendMode(), draw); // also where its fill is none
     } else {
         const bool masked = ability != Transparency::None && OverlapsCoverage(rect);
@@ -320,6 +336,7 @@ void CCompositeRC::DrawWithConversions(const Picture& picture) {
             context.SetModesFrom(*this);
             context.CloseInkPictureLog();
             context.SetMapMode(false);
+            context.SetRCFlag(RC_Flags::IgnoreBlendModes, true);
             context.SetObjectCounts(GetObjectCounts());
             PushColourState(*this, context);
             context.DrawBitmap(&source, context.GetDeviceClipRect());

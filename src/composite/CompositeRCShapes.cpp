@@ -8,6 +8,7 @@
 #include "src/colour/DrawMode.h"
 #include "src/composite/CompositeShape.h"
 #include "src/fills/meshes/FillDiscreteMesh.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/pixelops/Alpha.h"
 #include "src/render/DrawingSessions.h"
 #include "src/render/StateCopy.h"
@@ -47,11 +48,19 @@ bool CCompositeRC::IsTransparentPen() const {
     const CGDIPen&    pen   = *CurrentPen();
     const CLineStyle& style = *pen.GetLineStyle();
     return !pen.IsNone() &&
-           (pen.IsTransparent() || HasAlphaOn(*this, *pen.GetFill()) || style.IsStroke() ||
-            style.HasValidPressureProfile() || HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
+           (!pen.GetTransparency()->IsNone() || HasAlphaOn(*this, *pen.GetFill()) || style.IsStroke() ||
+            (style.HasValidPressureProfile() && (IsMeshApplied() || !VariesInWidthAlone(style))) ||
+            HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
 }
 
 // ---- The way of a shape
+
+// An outline can have alpha where the device has it.
+RoadRules CCompositeRC::GetRoadRules(bool isCurve) const {
+    RoadRules rules = isCurve ? contextCurves : contextPolygons;
+    rules.clearLinesAsPicture &= GetDeviceTransparency() != Transparency::Alpha;
+    return rules;
+}
 
 ShapeWay CCompositeRC::FindWay(const Shape& shape, const CGDIBrush& brush, const CGDIPen& pen) const {
     const bool       isCurve = shape.curve;
@@ -59,8 +68,8 @@ ShapeWay CCompositeRC::FindWay(const Shape& shape, const CGDIBrush& brush, const
                            .pen       = pen,
                            .clearFill = !brush.IsNone() && IsTransparentBrush(),
                            .clearLine = !pen.IsNone() && IsTransparentPen(),
-                           .flatFill  = IsFlattened(brush, false),
-                           .flatLine  = IsFlattened(pen, false),
+                           .flatFill  = IsFlattened(brush),
+                           .flatLine  = IsFlattened(pen),
                            .hasEdge   = HasEdge(),
                            .isSoft    = HasFeatheredClip()};
     const auto ask = [&](const CGDIBrush& inside, const CGDIPen& outline) -> DevicePenBrushAction::Type {
@@ -150,7 +159,13 @@ void CCompositeRC::DrawLine(const Shape& shape, const ShapeWay& way) {
     } else if (way.path == ShapeWay::AsLine) {
         DrawNatively(shape, CGDIBrush::GetNull(), CurrentPen());
     } else {
-        GenerateStroke(*FineShape(this, *shape.points), *shape.counts, shape.closed);
+        const FineShape path(this, *shape.points);
+        if (!VariesInWidthAlone(*LineStyle()))
+            return GenerateStroke(*path, *shape.counts, shape.closed);
+        const T2DPolyPolygon  line = GetPressureOutline(*LineStyle(), GetCurrentTransform(), *path,
+                                                        *shape.counts, shape.closed, GetDeviceCurveFlatness());
+        const FillModeSession winding(*this, WINDING);
+        LineStylePolyPolygon(line.points, line.counts);
     }
 }
 

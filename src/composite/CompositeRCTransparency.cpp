@@ -349,10 +349,11 @@ auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
 }
 
 void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
-    const CRect area = ToDevice(rect);
-    const auto  page = GetCoverage().begin();
+    const CRect  area  = ToDevice(rect);
+    const double pixel = GetDeviceDpi() / GetSettingsInForce().GetRasterDpi();
+    const auto   page  = GetCoverage().begin();
     if (std::any_of(page + pageCovers, page + goCovers,
-                    [&](const CRect& earlier) { return CRect().IntersectRect(earlier, area); }))
+                    [&](const CRect& earlier) { return HidesEarlier(earlier, area, pixel); }))
         OutputWarning(LoadLocalisedString(lostGroundText));
 }
 
@@ -535,8 +536,6 @@ bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& mak
         FitRaster(coarse, {1 << 20, GetPictureLimit().side});
         band = {coarse, {CPoint(), coarse}};
         passes.KeepPlates(MakeOnPlates(passes, make));
-    } else {
-        passes.KeepPlates({});
     }
     for (int top = 0; top < size.cy; top += rows) {
         band                 = {size, {0, top, size.cx, std::min(top + rows, size.cy)}};
@@ -671,21 +670,20 @@ void CCompositeRC::PlaceAsAlpha(const CRect& box, Fill::BlendMode mode, const Dr
 }
 
 // No device knows what stands behind Erase.
-bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {
-    return isCurve ? mode != Fill::Normal
-                   : GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase ||
-                         BlendsOtherPlates(CurrentDrawMode(), mode);
+bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode) const {
+    return GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase ||
+           BlendsOtherPlates(CurrentDrawMode(), mode) ||
+           (mode != Fill::Normal && GetDeviceTransparency() == Transparency::Alpha &&
+            !GetCompositeDevice()->BlendsPictures(mode));
 }
 
-// Polygons go by the device's settings, are never masked, and as alpha leave their blend mode to the device,
-// unless they erase.
+// Polygons go by the device's settings.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     if (!HasEdge() && ShowsNothing(*CurrentBrush(), *GetPenToDraw()))
         return;
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
-    const bool blends =
-        IsFlattened(*CurrentBrush(), shape.curve) || IsFlattened(*GetPenToDraw(), shape.curve);
+    const bool       blends = IsFlattened(*CurrentBrush()) || IsFlattened(*GetPenToDraw());
     const PictureWay way =
         FindPictureWay(GetRoadRules(shape.curve), blends, IsValidPen() || HasEdge(), ability);
     if (!way.withPage)

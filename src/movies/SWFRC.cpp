@@ -1,6 +1,7 @@
 #include "src/movies/SWFRC.h"
 
 #include "platform/base/Host.h"
+#include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/common/Progress.h"
 #include "platform/gdi/DeviceContext.h"
@@ -71,6 +72,8 @@ CSWFRC::CSWFRC(CSWFExporter* writer, const CArray<int>* animationIDs, const CRec
 CSWFRC::~CSWFRC() = default;
 
 bool CSWFRC::Create() {
+    if (!TC_VERIFY(writer))
+        return false;
     constexpr int twip = CSWFDevice::unitsPerTwip, pixel = CSWFDevice::unitsPerPixel;
     const CRect   frame(0, 0, page.Width() / twip, page.Height() / twip);
     toTwips  = T2DLtGeneral(frame, page);
@@ -130,7 +133,7 @@ void CSWFRC::StartObject() {
 
 // What a movie cannot blend, if all that lies beneath is known. The objects of a chain, which are one picture
 // there, blend with each other.
-bool CSWFRC::FlattensBlendMode(Fill::BlendMode mode, bool) const {
+bool CSWFRC::FlattensBlendMode(Fill::BlendMode mode) const {
     const bool chained =
         IsValidPen() && CurrentPen()->GetBlendMode() != Fill::Normal && IsLaidByPoints(*LineStyle());
     if (mode == Fill::Normal || !isPage || (writer->HasBlendMode(mode) && !chained))
@@ -157,7 +160,7 @@ CSize CSWFRC::GetTransparentBitmapSize(const CRect& rect, double) const {
 
 // An object may move onto the stage later, and the camera back from it. But what runs far off in all
 // directions would cost a bitmap many times the stage.
-CRect CSWFRC::GetShownArea() const {
+CRect CSWFRC::GetDeviceClipRect() const {
     constexpr int stagesBeside = 3;
     CRect         around       = page;
     around.InflateRect(stagesBeside * page.Width(), stagesBeside * page.Height());
@@ -181,7 +184,7 @@ void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts
 
 // A movie can number 65,535 shapes, of which each object of a chain would be one or more.
 RoadRules CSWFRC::GetRoadRules(bool isCurve) const {
-    RoadRules rules       = CMotionRC::GetRoadRules(isCurve);
+    RoadRules rules       = isCurve ? contextCurves : contextPolygons;
     rules.clearOutlines   = !HasPaperTexture();
     rules.chainsAsPicture = true;
     return rules;
@@ -192,7 +195,7 @@ const CGDIPen*   CSWFRC::GetPenForDevice(const CGDIPen* pen) { return FoldOpacit
 
 void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
     AddCoverage(curve.GetBBox());
-    if (curve.IsEmpty() || IsFlattened(*CurrentBrush(), true) || IsFlattened(*CurrentPen(), true))
+    if (curve.IsEmpty() || IsFlattened(*CurrentBrush()) || IsFlattened(*CurrentPen()))
         return CMotionRC::DoPolyCurve(curve);
     const CLineStyle& style = *CurrentPen()->GetLineStyle();
     const bool        blends =
@@ -226,7 +229,7 @@ void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitma
         return CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
     AddCoverage(rect);
     const bool isThin = bitmap.Width() == 1 || bitmap.Height() == 1; // the device would drop it
-    if (isThin || (!GetRCFlag(RC_Flags::IgnoreBlendModes) && FlattensBlendMode(blend, true)))
+    if (isThin || (!GetRCFlag(RC_Flags::IgnoreBlendModes) && FlattensBlendMode(blend)))
         DrawBitmapAsFill(bitmap, rect);
     else if (CCompositeDevice* const device = GetCompositeDevice()) {
         device->SetPictureBlendMode(blend);
@@ -366,7 +369,12 @@ void CSWFRC::RemoveFromStage(bool (*leaves)(const OnStage&)) {
 
 void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bool stopAtLast,
                                bool stopAtFirst) {
-    const int  count  = single ? 1 : frames;
+    constexpr int mostFrames = 65535; // that a movie counts
+    const int     count      = single ? 1 : frames;
+    if (count > mostFrames) {
+        TCTraceError(FormatA("A movie cannot hold %d frames", count));
+        return OnError(RcError::DrawingFailed);
+    }
     const auto depths = FindDepths(animationIDs);
 
     std::unordered_map<int, int> stepDepths; // of morphs, by sprite

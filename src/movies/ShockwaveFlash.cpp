@@ -22,7 +22,7 @@ std::chrono::nanoseconds OnClock(double milliseconds) {
     return std::chrono::duration_cast<std::chrono::nanoseconds>(Milliseconds(milliseconds));
 }
 
-double GetFrameLength(const swf::Movie& movie) { return 1000 / (movie.rate > 0 ? movie.rate : 12); }
+double GetFrameLength(const TovixSWF::Movie& movie) { return 1000 / (movie.rate > 0 ? movie.rate : 12); }
 
 } // namespace
 
@@ -32,8 +32,8 @@ TCShockwaveFlash::~TCShockwaveFlash() = default;
 
 bool TCShockwaveFlash::put_Movie(const CString& path) {
     stage.reset();
-    layer                           = nullptr;
-    std::optional<swf::Movie> movie = swf::ReadFile(path);
+    layer                                = nullptr;
+    std::optional<TovixSWF::Movie> movie = TovixSWF::ReadFile(path);
     if (!movie)
         return false;
     if (movie->newerScripts)
@@ -80,7 +80,7 @@ T2DLtGeneral TCShockwaveFlash::GetTwipsToPixels() const {
     const T2DDblRect area(stage->GetMovie().stage);
     const double     width = area.right - area.left, height = area.bottom - area.top;
     if (width <= 0 || height <= 0)
-        return T2DLtScale(1. / swf::TwipsPerPixel);
+        return T2DLtScale(1. / TovixSWF::TwipsPerPixel);
     return T2DLtTranslate(-area.left - width / 2, -area.top - height / 2) +
            T2DLtScale(std::min(size.cx / width, size.cy / height)) +
            T2DLtTranslate(size.cx / 2., size.cy / 2.);
@@ -119,7 +119,7 @@ bool TCShockwaveFlash::Draw(CBitmap& canvas) {
     if (CSize(to.width, to.height) != size ||
         (to.layout != TovixPixels::Layout::Bgr32 && to.layout != TovixPixels::Layout::Rgb32))
         return false;
-    swf::Colour under{255, 255, 255};
+    TovixSWF::Colour under{255, 255, 255};
     if (background != OwnBackground)
         under = {BYTE(background >> 16), BYTE(background >> 8), BYTE(background)};
     else if (stage)

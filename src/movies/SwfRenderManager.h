@@ -118,7 +118,7 @@ private:
     struct Posted;
     friend SwfRenderManagerThread;
 
-    SwfRenderManager();
+    SwfRenderManager() = default;
 
     RenderItem* Find(unsigned id);
     RenderItem* Find(const RenderItemOptions&);

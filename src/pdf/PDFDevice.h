@@ -174,7 +174,8 @@ public:
                     const IPictureResource*);
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
     void                           SetSmoothPictures(bool smooth) override { smoothPictures = smooth; }
-    bool                           SetPictureBlendMode(Fill::BlendMode) override;
+    bool BlendsPictures(Fill::BlendMode mode) const override { return IsSupportedBlendMode(mode); }
+    bool SetPictureBlendMode(Fill::BlendMode) override;
 
     // What is drawn as a picture keeps its spot colours in files of inks, and elsewhere where one of them
     // lies on nothing but paper. An output warning names those that are lost.
@@ -328,6 +329,7 @@ private:
     ColourList GetSpots(const CFill&) const;
     bool       FitsBands(const CFill&) const;
     bool       KeepsSpots(const CFill&) const;
+    bool       MultipliesByOverprint(const CFill&, bool asBrush) const;
     Separated  Separate(const CFillGradient&);
 
     Kernel::CPtr<const CFillGradient> MakeFillForInks(const CFillGradient&) const;
@@ -352,7 +354,7 @@ private:
     void ExtendedFill(const CRect& box);
     void FillWithPicture(const CFill&, CRect box);
     void FillWithBands(const CFillGradient&, const CRect& box);
-    void Shade(const CFillGradient&);
+    bool Shade(const CFillGradient&);
     void PushState(const T2DPolyPolygon*        softArea, const ClipParameters*,
                    const std::function<void()>& outputPath);
 

@@ -180,16 +180,16 @@ DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, co
     const CompositeSettings& settings = GetSettingsInForce();
     const CGDIBrush&         paint    = given ? *given : *CGDIBrush::GetNull();
     const CFill&             fill     = *paint.GetFill();
-    if (!bitmap || !IsSupportedBlendMode(fill.GetBlendMode()) || paint.HasEdge() || paint.IsTransparent() ||
-        (fill.IsNone() ? fill.GetShade() != 0 : !fill.IsSolid() || fill.HasAlphaChannel()) ||
-        (fill.IsSolid() && !CanRecolourBitmap(bitmap, fill.GetLastColour())))
+    if (!bitmap || !IsSupportedBlendMode(fill.GetBlendMode()) || paint.HasEdge() ||
+        GetTransparencyAction(*paint.GetTransparency()) & DevicePenBrushAction::Raster ||
+        (fill.IsNone() ? fill.GetShade() != 0 : !fill.IsSolid() || fill.HasAlphaChannel()))
         return Raster;
     if (const BT_Type alpha = GetTransparencyType(bitmap);
         alpha != BT_None && settings.GetTransparency() != Transparency::Alpha &&
         (alpha == BT_Graded || settings.GetTransparency() != Transparency::Mask))
         return Raster;
-    if (fill.IsSolid()) // it becomes greys of that ink, whatever it was
-        return Native;
+    if (fill.IsSolid()) // a spot colour's greys, whatever it was
+        return CanRecolourBitmap(bitmap, fill.GetLastColour()) ? Native : Recolour;
     const bool otherInks = settings.colourSpace == CompositeSettings::ColourSpace::Spot && bitmap->IsCMYK() &&
                            !Kernel::IsKOnly(*bitmap);
     const bool fits = FitsColourSpace(*bitmap, settings.colourSpace) && !otherInks &&
@@ -274,6 +274,8 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
     const Image    image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
 
     StartPaint(paint->GetBlendMode());
+    if (const CFill& even = *paint->GetTransparency(); even.IsSolid())
+        GetContent().GetEffects().fillOpacity = BYTE(even.GetLastColour()->GetIntensity());
     if (paint->GetFill()->IsSolid())
         return DrawRecolouredBitmap(bitmap, image, paint->GetFill()->GetLastColour());
     return DrawMadeBitmap(bitmap, image, rect, transform);
@@ -412,7 +414,8 @@ bool CPDFDevice::DrawPlainBitmap(const CBitmap& bitmap, Image image) {
     if (opacity == 0)
         return true;
     if (opacity == 255 || (opacity > 0 && method == Transparency::Alpha))
-        GetContent().GetEffects().fillOpacity = BYTE(opacity);
+        GetContent().GetEffects().fillOpacity =
+            BYTE(MulDiv(GetContent().GetEffects().fillOpacity, opacity, 255));
     else if (masks && bitmap.IsTransparent())
         image.options.mask = method == Transparency::Alpha && GetTransparencyType(&bitmap) == BT_Graded
                                  ? TovixPDF::ImageOptions::Soft
@@ -463,20 +466,64 @@ public:
         }
         image->Add(TovixIMG::PictureOf(greys ? *greys : band),
                    ofOneInk ? std::vector<TovixPDF::Plate>() : device.ToPlates(picture));
+        for (const SpotPlate& plate : picture.over)
+            AddAbove(plate);
+        rows += band.Height();
         return true;
     }
 
     bool Place() override {
         device.StartPaint();
         device.GetContent().Draw(image->Finish(), place + device.GetLtToPdf());
+        for (auto& [ink, picture] : above) {
+            LeaveClear(picture, size.cy);
+            device.StartPaint();
+            device.GetContent().GetEffects().overprint = true;
+            device.GetContent().Draw(picture.image->Finish(), place + device.GetLtToPdf());
+        }
         return true;
     }
 
 private:
+    struct InkAbove {
+        std::unique_ptr<TovixPDF::BandedImage> image;
+        int                                    rows = 0;
+    };
+
+    // In the order of PlatedPicture::over, of which a band may lack some
+    void AddAbove(const SpotPlate& plate) {
+        TovixPDF::ImageOptions options = ToOptions(device.GetSettingsInForce().images[0]);
+        options.mask                   = device.GetSettingsInForce().GetTransparency() == Transparency::Alpha
+                                             ? TovixPDF::ImageOptions::Soft
+                                             : TovixPDF::ImageOptions::OneBit;
+        options.spot                   = device.MakeSpotColour(plate.spot.get());
+        const DWORD place              = plate.spot->IsSpotColour() ? 0 : ~plate.spot->GetKYMC();
+        InkAbove&   ink                = above[{place, options.spot}];
+        if (!ink.image)
+            ink.image = device.GetDocument().StartImage(size, options, true);
+        LeaveClear(ink, rows);
+        ink.image->Add(TovixIMG::PictureOf(*plate.ink));
+        ink.rows += plate.ink->Height();
+    }
+
+    void LeaveClear(InkAbove& ink, int end) const {
+        constexpr int mostRows = 256;
+        for (int count; ink.rows < end; ink.rows += count) {
+            count = std::min(end - ink.rows, mostRows);
+            const auto clear =
+                Kernel::MakePtr<CMonoBitmap>(size.cx, count, 16, Kernel::ColourOrder::GreyAlpha);
+            clear->SetTransparent(true);
+            ink.image->Add(TovixIMG::PictureOf(*clear));
+        }
+    }
+
     CPDFDevice&                            device;
     const CSize                            size;
     const T2DLtGeneral                     place;
     std::unique_ptr<TovixPDF::BandedImage> image;
+    int                                    rows = 0;
+
+    std::map<std::pair<DWORD, TovixPDF::Ref>, InkAbove> above;
 };
 
 std::unique_ptr<BandedPicture> CPDFDevice::StartPicture(CSize size, const CRect& rect) {

@@ -16,6 +16,8 @@
 #include "src/fills/gradients/FillGradient.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
+#include "src/lines/Step.h"
 #include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
@@ -106,7 +108,7 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
     Type              action =
         GetFillAction(*outline.GetFill(), text, false) | GetTransparencyAction(*outline.GetTransparency());
     if (style.HasValidPressureProfile())
-        return Raster;
+        return VariesInWidthAlone(style) ? action | LineAsPolygons : Type(Raster);
     if (!style.IsSolid()) {
         if (style.IsStroke() || style.IsKindOf(CLineStyleChain::GetThisClass()))
             return Raster;
@@ -129,6 +131,8 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
 
 Type CPDFDevice::GetFillAction(const CFill& fill, bool text, bool asBrush) const {
     const bool gradient = fill.GetType() == Fill::Gradient;
+    if (MultipliesByOverprint(fill, asBrush))
+        return Native;
     if (IsSupportedBlendMode(fill.GetBlendMode()) && KeepsSpots(fill))
         return text || !asBrush ? LineAsPolygons : Native; // it fills outlines, and the polygons of lines
     if (fill.GetType() == Fill::Other || !IsSupportedBlendMode(fill.GetBlendMode()) ||
@@ -137,6 +141,18 @@ Type CPDFDevice::GetFillAction(const CFill& fill, bool text, bool asBrush) const
     if (gradient && (text || !IsSupportedExtendedFill(fill)))
         return GetSettingsInForce().renderAsBitmap ? Raster : Native | Bands;
     return Native;
+}
+
+// All of an ink that has a plate of its own, multiplied, leaves the other plates as they are. So does
+// overprinting, where the version cannot blend. But readers without it show the ink over all that it covers:
+// what is read on screens has only its lines so.
+bool CPDFDevice::MultipliesByOverprint(const CFill& fill, bool asBrush) const {
+    if (fill.GetBlendMode() != Fill::Multiply || GetViewerVersion() >= 5 || !fill.IsSolid() ||
+        fill.GetAlpha() != 255 || GetShade() != 0 || (asBrush && !GetSettingsInForce().IsPDFX()))
+        return false;
+    const CColour* const colour = GetReColour() ? GetReColour() : fill.GetLastColour();
+    return colour && StaysOnItsPlate(*colour) && colour->GetTint() == 0 &&
+           colour->GetAlpha() == CColour::opaque;
 }
 
 Type CPDFDevice::GetTransparencyAction(const CFill& transparency) const {
@@ -350,7 +366,9 @@ void CPDFDevice::ApplyPaint(const CAttributeBundle& paint, bool stroke) {
     TovixPDF::Effects& effects = GetContent().GetEffects();
     if (opacity == 255 || TC_VERIFY(CanAlphaTransparency()))
         (stroke ? effects.strokeOpacity : effects.fillOpacity) = BYTE(opacity);
-    ApplyBlendMode(paint.GetBlendMode());
+    const bool overprints = MultipliesByOverprint(*paint.GetFill(), !stroke);
+    effects.overprint |= overprints;
+    ApplyBlendMode(overprints ? Fill::Normal : paint.GetBlendMode());
 }
 
 void CPDFDevice::ApplyLineStyle(double scale) {
@@ -439,7 +457,7 @@ std::span<const CPoint> CPDFDevice::WithoutStrayDash(std::span<const CPoint> poi
 // Without kinds, a polygon
 void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE> kinds, bool closed,
                             const T2DLtGeneral& map, PathUse use) {
-    if (points.empty() || (use == PathUse::Fill && LiesInALine(points)))
+    if (!HasLength(points) || (use == PathUse::Fill && LiesInALine(points)))
         return;
     if (map != T2DLtGeneral()) {
         if (!map.ApplyTo(T2DDblPoint(1, 1)).IsFinite()) // rounding would hide it

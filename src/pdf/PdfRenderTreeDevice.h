@@ -1,5 +1,6 @@
 #pragma once
 
+#include "src/attributes/Brush.h"
 #include "src/rendertree/output/RenderTreeDevice.h"
 
 namespace TovixGDI {
@@ -54,6 +55,8 @@ public:
     bool DrawPolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
     bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) override;
     void SetDrawingText(bool) override;
+    bool BlendsPictures(Fill::BlendMode) const override;
+    bool SetPictureBlendMode(Fill::BlendMode) override;
     void SetSmoothPictures(bool) override;
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
 
@@ -61,7 +64,8 @@ private:
     bool MaySetText() const { return !(GetSettings() && GetSettings()->convertTextToOutlines); }
     bool MayClip() const;
 
-    CPDFDevice* pdf;
+    CPDFDevice*                   pdf;
+    Kernel::CPtr<const CGDIBrush> placed; // the last one, if its gradient had to change
 };
 
 } // namespace TovixGDI

@@ -4,7 +4,9 @@
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
 #include "src/strokes/LineStyleStroke.h"
 #include "src/winmetafile/MetaFileWalkers.h"
 
@@ -118,7 +120,31 @@ MetafileWay GetMetafileWay(const CRenderContext& context, const MetafileHandle& 
     return context.WantsMetafilesWhole() && OnlyCovers(metafile) ? MetafileWay::Whole : MetafileWay::Records;
 }
 
+// Multiplied, all of a plate's ink covers what is there, and none of it leaves that as it is: so varnish and
+// cut lines stay shapes. Null: the paint is to be blended.
+static std::optional<COLORREF> GetPlainOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
+    const CDrawMode* const mode = context.CurrentDrawMode();
+    const CFill&           fill = *paint.GetFill();
+    if (!IsPlate(mode) || fill.GetBlendMode() != Fill::Multiply || !fill.IsSolid() || !fill.GetLastColour() ||
+        !paint.GetTransparency()->IsNone() || HasAlphaOn(context, fill))
+        return std::nullopt;
+    const COLORREF shown =
+        GetPrintedColour(*fill.GetLastColour(), {.colourTransform  = context.GetColourTransform(),
+                                                 .recolour         = context.CurrentReColour(),
+                                                 .drawMode         = mode,
+                                                 .colourAttributes = context.CurrentColourAttributes(),
+                                                 .shade            = context.CurrentShade()}) &
+        0xFFFFFF;
+    return shown == 0 || shown == 0xFFFFFF ? std::optional(shown) : std::nullopt;
+}
+
+static bool Blends(const CRenderContext& context, const CAttributeBundle& paint) {
+    return paint.GetBlendMode() != Fill::Normal && !GetPlainOnPlate(context, paint);
+}
+
 bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
+    if (GetPlainOnPlate(context, paint) == 0xFFFFFF)
+        return false;
     const CDrawMode* const mode   = context.CurrentDrawMode();
     const CColour* const   colour = paint.GetFill()->IsSolid() ? paint.GetFill()->GetLastColour() : nullptr;
     return !mode || !colour ||
@@ -155,13 +181,15 @@ double CPrinterRCMode::GetSentShare(const PrintedCall& call) const {
 bool CPrinterRCMode::IsBrushTransparent() const {
     const CGDIBrush& brush = *context.CurrentBrush();
     return brush.IsTransparent() || HasAlphaOn(context, *brush.GetFill()) || HasPaperTexture() ||
-           brush.GetBlendMode() != Fill::Normal;
+           Blends(context, brush);
 }
 
 bool CPrinterRCMode::IsPenTransparent() const {
-    const CGDIPen& pen = *context.CurrentPen();
-    return !pen.IsNone() && (pen.IsTransparent() || HasAlphaOn(context, *pen.GetFill()) ||
-                             HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
+    const CGDIPen& pen     = *context.CurrentPen();
+    const bool     outline = VariesInWidthAlone(*pen.GetLineStyle()) && !context.IsMeshApplied();
+    return !pen.IsNone() &&
+           ((outline ? !pen.GetTransparency()->IsNone() : pen.IsTransparent()) ||
+            HasAlphaOn(context, *pen.GetFill()) || HasPaperTexture() || Blends(context, pen));
 }
 
 bool CPrinterRCMode::IsTranslucent(const CBitmap& bitmap) const {
@@ -180,9 +208,9 @@ PrintNeed CPrinterRCMode::GetBrushNeed() const {
     const CGDIBrush& brush = *context.CurrentBrush();
     const CFill&     fill  = *brush.GetFill();
     const bool       even  = !brush.IsTransparent() || brush.GetTransparency()->IsSolid();
-    if (!even || fill.GetType() == Fill::Other || HasAlphaOn(context, fill) ||
-        fill.GetBlendMode() != Fill::Normal || HasPaperTexture() || IsClipTooHard() ||
-        context.IsValidEdge() || (context.IsMeshApplied() && !fill.IsSolid()))
+    if (!even || fill.GetType() == Fill::Other || HasAlphaOn(context, fill) || Blends(context, brush) ||
+        HasPaperTexture() || IsClipTooHard() || context.IsValidEdge() ||
+        (context.IsMeshApplied() && !fill.IsSolid()))
         return PrintNeed::Area;
     return brush.IsTransparent() ? PrintNeed::OverPaper : PrintNeed::Plain;
 }
@@ -192,8 +220,7 @@ PrintNeed CPrinterRCMode::GetPenNeed() const {
         return PrintNeed::Plain;
     const CFill&      fill  = *context.CurrentPen()->GetFill();
     const CLineStyle& style = *context.LineStyle();
-    return IsPenTransparent() || IsClipTooHard() || style.IsStroke() || style.HasValidPressureProfile() ||
-                   fill.GetType() == Fill::Other ||
+    return IsPenTransparent() || IsClipTooHard() || style.IsStroke() || fill.GetType() == Fill::Other ||
                    (context.IsMeshApplied() && fill.GetType() == Fill::Gradient)
                ? PrintNeed::Area
                : PrintNeed::Plain;

@@ -54,7 +54,6 @@ void Expand(const Curve& curve, Points& out, double flatness, double width, cons
 
 RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode mode) {
     NotePixelsChange();
-    erases                           = mode == Fill::Erase;
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
     renderer.Reset(GetBlendModeThrough(drawMode, mode),
                    {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect)},

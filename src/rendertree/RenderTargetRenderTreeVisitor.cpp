@@ -62,6 +62,7 @@ void RenderTargetRenderTreeVisitor::VisitUpTo(const TreeNode* node, bool withBel
     if (!node)
         return;
     drawsBelow = withBelow;
+    alone      = withBelow ? nullptr : node;
     for (path.clear(); node->GetParent(); node = node->GetParent())
         path.push_back(node);
     node->Accept(this);
@@ -170,6 +171,8 @@ CRect RenderTargetRenderTreeVisitor::GetGroupRect(const TreeNode& node) const {
 // view gets the part that it needs, resampled.
 bool RenderTargetRenderTreeVisitor::PushGroup(const TreeNodeTransparencyGroup& node) {
     RenderTargetTransparencyGroupOptions options = node.GetOptions();
+    if (&node == alone && options.blendMode != Fill::Erase)
+        options.blendMode = Fill::Normal; // with what, is for those to know who wanted it
     const T2DLtGeneral view = target->GetViewTransform(), recorded = node.GetTree()->GetViewTransform();
     const CRect&       rect = node.GetRect();
     if (!options.mask) {

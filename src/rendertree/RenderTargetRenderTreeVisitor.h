@@ -72,6 +72,7 @@ private:
     Space                       space;
 
     std::vector<const TreeNode*> path; // from the node that is wanted up to the one that is visited next
+    const TreeNode*              alone      = nullptr; // the wanted node, if nothing beneath it is drawn
     bool                         drawsBelow = false, showsHiddenLayers = true, keepsColours = false;
 };
 

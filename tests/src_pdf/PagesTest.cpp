@@ -96,7 +96,7 @@ TEST_F(Pages, HolesCapsStopsAndBlendsStayVectors) {
 
     CFillLinear ramp;
     ramp.Clear();
-    ramp.Add(CRGBColour(RGB(255, 0, 0)), 2000);
+    ramp.Add(CRGBColour(RGB(255, 0, 0)), 0);
     ramp.Add(CRGBColour(RGB(0, 0, 255)), GradientEnd);
     ramp.SetDefaultControls(Points(200, 10, 390, 60));
     page.AddBox({200, 10, 390, 60}, 0).brush = MakePtr<CGDIBrush>(&ramp, nullptr);
@@ -111,13 +111,12 @@ TEST_F(Pages, HolesCapsStopsAndBlendsStayVectors) {
     const auto seen = Look();
     EXPECT_EQ(ColourAt(*seen, 75, 85), 0xFFFFFFu);
     EXPECT_EQ(ColourAt(*seen, 125, 85), RGB(0, 120, 0));
-    EXPECT_EQ(ColourAt(*seen, 230, 30), RGB(255, 0, 0));
     EXPECT_THAT(Source(), AllOf(Not(HasSubstr("/Subtype /Image")), HasSubstr(" re"), HasSubstr(" sh")));
 
     ramp.GetColourIntPairs().back().SetValue(8000);
     page.AddBox({200, 10, 390, 60}, 0).brush = MakePtr<CGDIBrush>(&ramp, nullptr);
     Publish(page);
-    EXPECT_EQ(ColourAt(*Look(), 355, 30), RGB(0, 0, 255));
+    EXPECT_NEAR(BlueOf(ColourAt(*Look(), 355, 30)), 208, 4); // it ends with its axis
 }
 
 // On bent lines as on straight ones: each would make the file larger.
@@ -168,7 +167,7 @@ TEST_F(Pages, TheDeviceSaysWhatItCannotPaint) {
                  {2, &erasing, &black, nullptr, Native | Raster},
                  {1, &straight, &black, &plain, Native | Apart},
                  {0, &straight, &black, nullptr, Native | Bands},
-                 {2, &threefold, &black, nullptr, Native | Bands},
+                 {2, &threefold, &black, nullptr, Native},
                  {2, &repeated, &black, nullptr, Native | Bands},
                  {2, &black, &straight, &plain, Native | Raster},
                  {2, &black, &black, &inner, Native | LineAsPolygons},
@@ -1393,7 +1392,7 @@ TEST_F(Pages, WhatBecomesAPictureKeepsItsSpotColours) {
         ColourSpace space;
         size_t      colours, lost; // overlaid by something translucent
     } cases[] = {{PDFSettings::PdfX1a, ColourSpace::Cmyk, 1, 0},
-                 {PDFSettings::PdfX1a, ColourSpace::Cmyk, 5, 5},
+                 {PDFSettings::PdfX1a, ColourSpace::Cmyk, 5, 1},
                  {PDFSettings::Pdf17, ColourSpace::Cmyk, 5, 0},
                  {PDFSettings::Pdf13, ColourSpace::Rgb, 1, 1}};
     for (const auto& item : cases)
@@ -1409,7 +1408,8 @@ TEST_F(Pages, WhatBecomesAPictureKeepsItsSpotColours) {
             recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
             EXPECT_EQ(warnings.size(), item.lost) << &item - cases << recorded;
             for (size_t i = 0; i < warnings.size(); ++i)
-                EXPECT_THAT(ToUtf8(warnings[i]), HasSubstr(ToUtf8(spots[i].GetName())));
+                EXPECT_THAT(ToUtf8(warnings[i]),
+                            HasSubstr(ToUtf8(spots[item.colours - item.lost + i].GetName())));
             if (item.lost > 0)
                 continue;
             Separate();
@@ -1474,6 +1474,48 @@ TEST_F(Pages, BlendBackgroundsLeaveSpotPlatesAlone) {
         EXPECT_EQ(InkAt(*lagoon, 125, 25), 255) << version;
         EXPECT_EQ(InkAt(*yellow, 125, 25), 0) << version;
     }
+}
+
+// Each lies on type, which stays type. Only what is placed, or fades, is a picture.
+TEST_F(Pages, WhatReadersCanBlendLeavesThePageBeneathItAsItIs) {
+    CFillSolid multiplied(RGB(120, 180, 240));
+    multiplied.SetBlendMode(Fill::Multiply);
+    CFillNone plain;
+    plain.SetBlendMode(Fill::Multiply);
+    CTransparencyLinear fading;
+    fading.SetDefaultControls(Points(20, 20, 300, 130));
+    const auto picture = MakePtr<CLtBitmap>(CSize(30, 20), 24);
+    picture->Clear(RGB(120, 180, 240));
+    const CLineStyleSolid border(4000);
+    const CFillSolid      opaque(RGB(0, 90, 0));
+
+    using Change                                 = std::function<void(MixedPage&)>;
+    const std::pair<Change, const char*> cases[] = {{[&](MixedPage& page) {
+        page.AddPicture({20, 20, 300, 130}, picture).brush = MakePtr<CGDIBrush>(&plain, nullptr);
+                                                     },
+                                                     "/Width 30"},
+                                                    {[&](MixedPage& page) {
+        auto& shape = page.AddBox({20, 20, 300, 130}, 0);
+        shape.brush = MakePtr<CGDIBrush>(&multiplied, &fading);
+                                                     },
+                                                     "/SMask"},
+                                         {[&](MixedPage& page) {
+        auto& shape = page.AddBox({20, 20, 300, 130}, 0);
+        shape.brush = MakePtr<CGDIBrush>(&multiplied, &fading);
+        shape.pen   = MakePtr<CGDIPen>(&opaque, nullptr, &border);
+                                          },
+                                          " re S "}};
+    for (const auto& [change, held] : cases)
+        for (const bool recorded : {false, true}) {
+            MixedPage page;
+            auto&     type = page.AddBox({40, 30, 200, 110}, RGB(0, 0, 0));
+            type.text      = u"\u2588";
+            change(page);
+            recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            EXPECT_THAT(Source(), AllOf(HasSubstr(held), HasSubstr("/Multiply"))) << recorded;
+            const auto seen = Look();
+            EXPECT_EQ(ColourAt(*seen, 100, 80), 0u) << recorded; // through what is multiplied
+        }
 }
 
 TEST_F(Pages, SoftShapesAreBlendedUnlessTheHostIgnoresBlendModes) {

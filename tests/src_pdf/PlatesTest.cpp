@@ -23,6 +23,8 @@ namespace {
 
 using namespace test;
 using Kernel::MakePtr;
+using testing::HasSubstr;
+using testing::Not;
 using ColourSpace = PDFSettings::ColourSpace;
 
 struct PdfPlates : Publication {
@@ -247,6 +249,63 @@ TEST_F(PdfPlates, BlackOverprintsWhereThePageIsFlattenedAsItDoesBeside) {
                 EXPECT_NEAR(InkAt(*own, 25, 60), 255, 1);
                 EXPECT_NEAR(InkAt(*GetPlate("Magenta"), 250, 60), 40, 2);
             }
+}
+
+// Type lies beneath a cut line and a varnish that are multiplied. Nothing of it becomes a picture.
+TEST_F(PdfPlates, FullSpotColoursThatMultiplyStayShapesWhereNothingBlends) {
+    const auto multiplied = [](const char16_t* name, DWORD kymc) {
+        CCMYKColour spot(kymc, name);
+        spot.SetIsSpotColour(true);
+        const auto fill = MakePtr<CFillSolid>(spot);
+        fill->SetBlendMode(Fill::Multiply);
+        return fill;
+    };
+    const auto        varnish = multiplied(u"Varnish", 0), cut = multiplied(u"Cut", MakeKymc(0, 255, 0, 0));
+    const CCMYKColour black(MakeKymc(0, 0, 0, 255));
+    MixedPage         page;
+    page.AddBox({20, 20, 200, 130}, 0).brush = MakePtr<CGDIBrush>(&black);
+    auto& line                               = page.AddBox({40, 40, 300, 100}, 0);
+    line.brush                               = nullptr;
+    line.pen = MakePtr<CGDIPen>(cut.get(), nullptr, MakePtr<CLineStyleSolid>(10'000).get());
+    for (const bool recorded : {false, true})
+        for (const auto version : {PDFSettings::PdfX1a, PDFSettings::Pdf13}) {
+            const std::string where = FormatA("%d %d", recorded, version);
+            settings.pdfVersion     = version;
+            if (version == PDFSettings::PdfX1a && page.items.size() == 2)
+                page.AddBox({10, 10, 350, 140}, 0).brush = MakePtr<CGDIBrush>(varnish.get(), nullptr);
+            else if (version == PDFSettings::Pdf13)
+                page.items.resize(2); // readers without overprint would hide the type
+            recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            EXPECT_THAT(Source(), Not(HasSubstr("/Subtype /Image"))) << where;
+            Separate();
+            EXPECT_EQ(InkAt(*GetPlate("Black"), 100, 40), 255) << where;
+            EXPECT_EQ(InkAt(*GetPlate("Cut"), 100, 40), 255) << where;
+            if (version == PDFSettings::PdfX1a) {
+                EXPECT_EQ(InkAt(*GetPlate("Varnish"), 100, 70), 255) << where;
+            }
+        }
+}
+
+TEST_F(PdfPlates, OfTooManySpotColoursInAPictureTheFirstAndThoseWithoutInkStay) {
+    const char16_t* const names[] = {u"Brick", u"Sea", u"Moss", u"Cut", u"Varnish"};
+    const CCMYKColour     black(MakeKymc(0, 0, 0, 255));
+    MixedPage             page;
+    for (int i = 0; i < 5; ++i) {
+        CCMYKColour spot(i == 4 ? 0 : MakeKymc(0, 200, 0, 0), names[i]);
+        spot.SetIsSpotColour(true);
+        page.AddBox({20 + 60 * i, 50, 60 + 60 * i, 90}, 0).brush = MakePtr<CGDIBrush>(&spot);
+    }
+    page.AddBox({10, 20, 390, 130}, 0).brush = MakePtr<CGDIBrush>(&black, BYTE(100));
+    settings.pdfVersion                      = PDFSettings::PdfX1a;
+    for (const bool recorded : {false, true}) {
+        recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+        ASSERT_EQ(warnings.size(), 1u);
+        EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("Cut"));
+        Separate();
+        for (const int i : {0, 1, 2, 4})
+            EXPECT_GT(InkAt(*GetPlate(ToUtf8(names[i])), 40 + 60 * i, 70), 140) << i << recorded;
+        EXPECT_GT(InkAt(*GetPlate("Magenta"), 220, 70), 100) << recorded;
+    }
 }
 
 // Gold lies beneath the upper row and cyan beneath the lower one.

@@ -12,6 +12,7 @@
 #include "src/colour/DrawModes.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/pixelops/CMYK_Mapper.h"
 #include "src/rendertree/output/OutputColours.h"
 
@@ -24,13 +25,6 @@ using namespace DevicePenBrushAction;
 
 constexpr int   largestCompatibleWindow = 16000;
 constexpr float defaultMiterLimit       = 10;
-
-// For a fill in one colour, or in bands of them
-bool NeedsRaster(const CAttributeBundle& paint) {
-    const CFill& fill = *paint.GetFill();
-    return !paint.GetTransparency()->IsNone() || fill.GetType() == Fill::Other ||
-           (!fill.IsNone() && (fill.HasAlphaChannel() || fill.GetBlendMode() != Fill::Normal));
-}
 
 DWORD GetCapAndJoin(const CLineStyle& style) {
     const DWORD cap = style.GetLineCap() == CLineStyle::Flat       ? PS_ENDCAP_FLAT
@@ -174,6 +168,8 @@ std::optional<COLORREF> DcRenderTreeDevice::GetRgbColour(const CFill* fill) cons
             return std::nullopt;
         rgb = GetPrintedColour(
             *colour, {.colourTransform = (plate ? cmykTransform : rgbTransform).get(), .drawMode = mode});
+        if (plate && fill->GetBlendMode() == Fill::Multiply && (rgb & 0xFFFFFF) == 0xFFFFFF)
+            return std::nullopt; // it leaves what is there
     } else if (GetSettings()->colourSpace == RenderTreeDeviceSettings::ColourSpace::Cmyk) {
         const DWORD inks = colour->GetKYMC(cmykTransform.get());
         if (!rgbTransform || !rgbTransform->TransformCMYKColour(inks, &rgb, COLOR_RGB))
@@ -231,6 +227,8 @@ bool DcRenderTreeDevice::CanUseExtLogPen(const CLineStyle& style) const {
 }
 
 Type DcRenderTreeDevice::GetLineStyleAction(const CLineStyle& style, bool closed, bool text) const {
+    if (VariesInWidthAlone(style))
+        return LineAsPolygons;
     if (style.HasValidPressureProfile() || style.IsStroke() ||
         style.IsKindOf(CLineStyleChain::GetThisClass()))
         return Raster;
@@ -250,6 +248,18 @@ Type DcRenderTreeDevice::GetLineStyleAction(const CLineStyle& style, bool closed
     if (style.GetStartLineEnd() != LineEnd::None || style.GetFinishLineEnd() != LineEnd::None)
         return style.IsInternalEnds() ? action | EndsAsPolygons | LineAsPolygons : action | EndsAsPolygons;
     return extended || style.GetLineCap() == CLineStyle::Round ? action : action | LineAsPolygons;
+}
+
+// Multiplied, all of a plate's ink covers what is there, and none of it is not drawn.
+bool DcRenderTreeDevice::NeedsRaster(const CAttributeBundle& paint) const {
+    const CFill& fill = *paint.GetFill();
+    if (!paint.GetTransparency()->IsNone() || fill.GetType() == Fill::Other ||
+        (!fill.IsNone() && fill.HasAlphaChannel()))
+        return true;
+    if (fill.IsNone() || fill.GetBlendMode() == Fill::Normal)
+        return false;
+    return fill.GetBlendMode() != Fill::Multiply || !fill.IsSolid() || !IsPlate(GetDrawMode()) ||
+           GetRgbColour(&fill).value_or(0) != 0;
 }
 
 Type DcRenderTreeDevice::GetPenBrushAction(const CGDIBrush* filling, const CGDIPen* stroking, bool closed,

@@ -81,6 +81,7 @@ private:
     bool TransformsItself() const { return compatible || GetSettings()->noPolygonClipping; }
     bool CanUseExtLogPen(const CLineStyle&) const;
 
+    bool NeedsRaster(const CAttributeBundle&) const; // for a fill in one colour, or in bands of them
     DevicePenBrushAction::Type GetLineStyleAction(const CLineStyle&, bool closed, bool text) const;
 
     bool ApplyBrush(); // both false: nothing will show

@@ -109,7 +109,7 @@ private:
 
     void                  Fail(const OutputError::Cause&);
     Kernel::CPtr<CBitmap> OnCreateFailed(const OutputError::Cause&);
-    PictureWay            GetPictureWay(const TreeNode&, bool reaches) const;
+    PictureWay            GetPictureWay(bool reaches, bool blends) const;
     std::vector<CRect>    GetDeviceTiles(bool cmyk, const CRect&) const;
     Kernel::CPtr<CBitmap> MakeBitmap(const TreeNode*, const CRect&, bool withBackground, bool cmyk,
                                      bool onPaper = false);

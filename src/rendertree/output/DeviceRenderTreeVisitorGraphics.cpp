@@ -3,6 +3,7 @@
 #include "src/attributes/FineLine.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/gradients/FillGradient.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/lines/OutlineLineVisitor.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/RenderTree.h"
@@ -106,7 +107,7 @@ void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
     device->SetWorldTransform(shape.drawn->GetTransform());
     const CGDIBrush& brush  = *shape.drawn->GetBrush();
     const CGDIPen&   pen    = *shape.drawn->GetPen();
-    ShapePaint       paint  = DescribePaint(brush, pen);
+    ShapePaint       paint  = DescribePaint(*device, brush, pen);
     const auto       varies = [](const CAttributeBundle& attribute) {
         return attribute.GetFill()->GetType() > Fill::Solid ||
                attribute.GetTransparency()->GetType() > Fill::Solid;
@@ -233,7 +234,7 @@ void DeviceRenderTreeVisitor::OutputGraphicAsRaster(GraphicOutputContext& shape)
                        !dynamic_cast<const TreeNodePolyPolyCurve*>(node);
     const bool reaches = !node->GetPen()->IsNone() || node->GetBrush()->HasEdge();
     bool       pushed  = false;
-    if (whole && GetPictureWay(*node, reaches).cut == PictureWay::Shape) {
+    if (whole && GetPictureWay(reaches, node->UsesBlendModes()).cut == PictureWay::Shape) {
         DistortGeometry(shape);
         shape.TakeArea();
         pushed = PushGeometryClip(shape);
@@ -355,10 +356,12 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
 
     T2DOutline         bands;
     BandColours        colours;
-    const T2DLtGeneral toPage  = shape.drawn->GetTransform();
-    const T2DLtGeneral toPlace = MakeBands(
-        *shape.drawn->GetBrush()->GetFill(), &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
-        {.colourTransform = transform.get(), .drawMode = IsPlate(mode) ? mode : nullptr}, toPage);
+    const CFill&       fill   = *shape.drawn->GetBrush()->GetFill();
+    const auto         placed = PlaceStopsOfPage(fill);
+    const T2DLtGeneral toPage = shape.drawn->GetTransform();
+    const T2DLtGeneral toPlace =
+        MakeBands(placed ? *placed : fill, &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
+                  {.colourTransform = transform.get(), .drawMode = IsPlate(mode) ? mode : nullptr}, toPage);
     if (colours.empty()) {
         OutputGraphicAsRaster(shape);
         return;
@@ -415,7 +418,7 @@ void DeviceRenderTreeVisitor::OutputPicture(const GraphicOutputContext& shape, c
     alone->SetViewTransform(rasterScale);
     alone->SetDeviceRect(beyond);
     auto* const ground = alone->MakeNode<TreeNodeRectangle>(
-        TreeNodeGraphic::Paint{.brush = Kernel::MakePtr<CGDIBrush>(paint.GetFill(), nullptr)},
+        TreeNodeGraphic::Paint{.brush = Kernel::MakePtr<CGDIBrush>(paint.GetFill(), paint.GetTransparency())},
         toPaint.ApplyToMaxRect(beyond));
     ground->SetTransform(&toPage);
     ground->SetDeviceBBox(beyond);
@@ -482,6 +485,12 @@ void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     outlines.Flush();
 
     const CGDIBrush paint(pen.GetFill(), pen.GetTransparency());
+    if (VariesInWidthAlone(*pen.GetLineStyle()))
+        return DrawLineStylePolygon(shape,
+                                    GetPressureOutline(*pen.GetLineStyle(), toPage + rasterScale, path.points,
+                                                       path.counts, shape.closed,
+                                                       GetAccuracy(shape.drawn, 1)),
+                                    &paint, RenderTargetFillMode::Winding);
     if (inOne) {
         T2DPolyPolygon all       = outlines.GetOutline();
         const int      clockwise = T2DShapeMan::RunsClockwise(all);

@@ -26,7 +26,6 @@ using ColourSpace  = RenderTreeDeviceSettings::ColourSpace;
 using Transparency = RenderTreeDeviceSettings::Transparency;
 
 constexpr int    largestTile = 16 << 20, widestTile = 8192; // bytes
-constexpr size_t mostHeld   = 32;                           // tiles: a poster
 constexpr double mostPixels = 1e11;                         // of one node: a hoarding at 600 dpi
 
 CRect GetBoxOfLeaves(const TreeNode& node, const CRect& window) {
@@ -87,8 +86,8 @@ bool DeviceRenderTreeVisitor::IsCMYK(const TreeNode* node) const {
     return space == ColourSpace::Native && node->IsCMYKPreferred();
 }
 
-PictureWay DeviceRenderTreeVisitor::GetPictureWay(const TreeNode& node, bool reaches) const {
-    return FindPictureWay(GetRulesOfPages(device->CutsPictures()), node.UsesBlendModes(), reaches,
+PictureWay DeviceRenderTreeVisitor::GetPictureWay(bool reaches, bool blends) const {
+    return FindPictureWay(GetRulesOfPages(device->CutsPictures()), blends, reaches,
                           settings->GetTransparency());
 }
 
@@ -141,19 +140,34 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         return;
     }
 
-    const PictureWay way = GetPictureWay(*node, !clipped);
+    const auto mode         = FindBlendMode(*node);
+    const bool blendsItself = mode && *mode != Fill::Normal &&
+                              settings->GetTransparency() == Transparency::Alpha &&
+                              device->SetPictureBlendMode(*mode);
+    const AtScopeEnd plainAgain(
+        [&] { blendsItself ? void(device->SetPictureBlendMode(Fill::Normal)) : void(); });
+    const bool       blends = node->UsesBlendModes() && !blendsItself;
+    const PictureWay way    = GetPictureWay(!clipped, blends);
     // What blends sees the paper at least.
-    const bool         background = way.withPage && (node->UsesBlendModes() || !node->IsDrawnFirst());
+    const bool         background = way.withPage && (blends || !node->IsDrawnFirst());
     const bool         masked = way.cut == PictureWay::Mask && !node->UsesBlendErase(), cmyk = IsCMYK(node);
     std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
     PlatePasses        passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode(),
                        device->GetOverprint());
 
+    const auto make = [&](const CRect& rect) {
+        return passes.Make([&](const CDrawMode* mode) {
+            const CDrawMode* const own = device->GetDrawMode();
+            const AtScopeEnd       restore([&] { mode ? device->SetDrawMode(own) : void(); });
+            if (mode)
+                device->SetDrawMode(mode);
+            return ConvertBitmap(MakeTile(node, rect, background, IsCMYK(node), masked), nullptr, true);
+        });
+    };
+
     // Where translucent pictures meet, readers paint the pixels twice. So they are one, if the device can.
-    std::unique_ptr<BandedPicture>               whole;
-    std::vector<std::pair<PlatedPicture, CRect>> above; // what overprints, held until the whole is placed
-    if (tiles.size() > 1 && !background && !passes.MayMakePlates() &&
-        settings->GetTransparency() == Transparency::Alpha) {
+    std::unique_ptr<BandedPicture> whole;
+    if (tiles.size() > 1 && !background && settings->GetTransparency() == Transparency::Alpha) {
         const CRect shown = Intersection(GetDeviceBBox(node, area), area);
         if (!shown.IsRectEmpty())
             whole = device->StartPicture(shown.Size(), rasterScale.GetInverse().ApplyToMaxRect(shown));
@@ -161,8 +175,13 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
             tiles.clear();
             T2DGeometry::GetTilesBySize(&tiles, shown, shown.Width(),
                                         std::max(largestTile / 5 / shown.Width(), 1));
-            if (tiles.size() > mostHeld)
-                passes.KeepPlates({});
+        }
+        if (whole && passes.MayMakePlates()) { // a coarse picture tells which there are
+            constexpr double mostPixels = 1 << 20;
+            const T2DLtScale coarse(std::sqrt(mostPixels / (double(shown.Width()) * shown.Height())));
+            const AtScopeEnd fine([&, scale = rasterScale] { rasterScale = scale; });
+            rasterScale = {rasterScale.GetX() * coarse.GetX(), rasterScale.GetY() * coarse.GetY()};
+            passes.KeepPlates(make(coarse.ApplyToMaxRect(shown)));
         }
     }
     const ProgressSubRange share(progress, nodes, int(tiles.size()));
@@ -172,24 +191,15 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         const CRect rect = whole ? tile : Intersection(GetDeviceBBox(node, tile), tile);
         if (rect.IsRectEmpty())
             continue;
-        PlatedPicture picture = passes.Make([&](const CDrawMode* mode) {
-            const CDrawMode* const own = device->GetDrawMode();
-            const AtScopeEnd       restore([&] { mode ? device->SetDrawMode(own) : void(); });
-            if (mode)
-                device->SetDrawMode(mode);
-            return ConvertBitmap(MakeTile(node, rect, background, IsCMYK(node), masked), nullptr, true);
-        });
+        const PlatedPicture picture = make(rect);
         if (!picture.bitmap)
             return;
-        const CRect place = rasterScale.GetInverse().ApplyToMaxRect(rect);
         if (whole) {
             if (!whole->Add(picture))
                 return Fail(OutputError::RasterRefused);
-            picture.bitmap = nullptr;
-            if (!picture.over.empty())
-                above.emplace_back(std::move(picture), place);
             continue;
         }
+        const CRect place = rasterScale.GetInverse().ApplyToMaxRect(rect);
         device->SetWorldTransform({});
         device->SetNullBrush();
         if (!(picture.plates.empty() ? device->DrawBitmap(picture.bitmap.get(), place, nullptr)
@@ -200,9 +210,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
     if (whole) {
         device->SetWorldTransform({});
         device->SetNullBrush();
-        if (!whole->Place() || !std::ranges::all_of(above, [&](const auto& held) {
-                return device->GetOverprint()->DrawOver(held.first, held.second, {});
-            }))
+        if (!whole->Place())
             Fail(OutputError::RasterRefused);
     }
 }
@@ -390,7 +398,12 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     const T2DLtGeneral       place(node->GetRect(), whole);
     const std::vector<CRect> tiles =
         GetDeviceTiles(source.IsCMYK() || IsCMYK(node), whole); // by the larger of what it is and will be
-    if (tiles.size() > 1)                                       // they would be smoothed apart
+    if (tiles.size() > 1 && brush.IsTransparent())              // readers would paint common edges twice
+        return OutputAsRaster(node, false);
+    CFillNone colourless;
+    colourless.SetBlendMode(brush.GetBlendMode());
+    const CGDIBrush around(&colourless, brush.GetTransparency());
+    if (tiles.size() > 1) // they would be smoothed apart
         device->SetSmoothPictures(false);
     const ProgressSubRange share(progress, 1, int(tiles.size()));
     for (const CRect& tile : tiles) {
@@ -399,7 +412,7 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
         const auto piece = ConvertBitmap(CopyRect(source, drawn, tile), recolour, false);
         if (!piece)
             return;
-        device->SetBrush(brush.IsNone() ? &brush : CGDIBrush::GetNull()); // for its blend mode
+        device->SetBrush(&around);
         if (!device->DrawBitmap(piece.get(), place.ApplyTo(tile, false), node->GetResource()))
             Fail(OutputError::PieceRefused);
     }

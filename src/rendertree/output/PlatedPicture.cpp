@@ -338,8 +338,7 @@ PlatePasses::PlatePasses(const IPlateDevice* device, bool inInks, const CDrawMod
 void PlatePasses::KeepPlates(const PlatedPicture& picture) {
     kept.emplace();
     for (const SpotPlate& plate : picture.plates)
-        if (!plate.spot->IsRegistration())
-            kept->push_back(plate.spot);
+        plate.spot->IsRegistration() ? device->WarnOfSpot(plate.spot.get()) : kept->push_back(plate.spot);
 }
 
 bool PlatePasses::Draw(const Pass& draw, bool oneInLight, bool andKnockout) const {
@@ -351,11 +350,16 @@ bool PlatePasses::Draw(const Pass& draw, bool oneInLight, bool andKnockout) cons
         return false;
     Spots spots = process.TakeSpots();
     if (device && spots.size() > room) {
-        for (const Spot& spot : spots)
-            room == most&& most > 0 ? device->WarnOfManySpots(spot.get()) : device->WarnOfSpot(spot.get());
-        if (room > 0 && !draw(mode, nullptr))
+        const bool many = room == most && most > 0;
+        if (many) // in other inks, varnish and white would not look like anything
+            std::ranges::stable_partition(spots,
+                                          [](const Spot& spot) { return spot->GetUntintedKYMC() == 0; });
+        for (const Spot& spot : std::span(spots).subspan(many ? room : 0))
+            many ? device->WarnOfManySpots(spot.get()) : device->WarnOfSpot(spot.get());
+        spots.resize(many ? room : 0);
+        const SpotFinder few(mode, many, spots, overprint);
+        if (room > 0 && !draw(many ? static_cast<const CDrawMode*>(&few) : mode, nullptr))
             return false;
-        spots.clear();
     }
     for (const int inks : process.GetOverprintedInks()) {
         const SpotFinder others(mode, room > 0, spots, overprint, inks);
@@ -372,7 +376,6 @@ bool PlatePasses::Draw(const Pass& draw, bool oneInLight, bool andKnockout) cons
 }
 
 PlatedPicture PlatePasses::Make(const Drawing& make, bool partsOverprint) const {
-    const bool parts    = partsOverprint && !kept;
     const auto makeWith = [&](bool oneInLight) {
         PlatedPicture          picture;
         std::vector<SpotPlate> drawings;
@@ -381,14 +384,14 @@ PlatedPicture PlatePasses::Make(const Drawing& make, bool partsOverprint) const 
             const auto drawn = make(through);
             if (!drawn || !spot)
                 picture.bitmap = drawn;
-            else if (parts && picture.bitmap->IsTransparent() &&
+            else if (partsOverprint && picture.bitmap->IsTransparent() &&
                      (!spot->IsSpotColour() || !drawings.empty())) // something overprints
                 drawings.push_back({spot, drawn});
             else
                 picture.Add(spot, *drawn);
             return drawn != nullptr;
             },
-            oneInLight, parts);
+            oneInLight, partsOverprint);
         if (!whole)
             return PlatedPicture();
         if (!drawings.empty())

@@ -108,6 +108,12 @@ public:
     // Do the shapes that follow belong to text?
     virtual void SetDrawingText(bool) {}
 
+    virtual bool BlendsPictures(Fill::BlendMode) const { return false; } // with the page
+
+    // By which the pictures that follow are blended into the page. False: by none, and they are drawn as
+    // before.
+    virtual bool SetPictureBlendMode(Fill::BlendMode) { return false; }
+
     // Are the pictures that follow to be smoothed where they are enlarged?
     virtual void SetSmoothPictures(bool) {}
 

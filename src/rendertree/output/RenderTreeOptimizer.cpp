@@ -21,6 +21,7 @@ RenderTreeOptimizer::RenderTreeOptimizer(RenderTreeDevice* device, const T2DLtSc
     const RenderTreeDeviceSettings* const settings = device->GetSettings();
     const auto                            transparency =
         settings ? settings->GetTransparency() : RenderTreeDeviceSettings().transparency;
+    hasAlpha      = transparency == Alpha;
     combineFactor = transparency == Mask || transparency == Alpha ? 2 : 1;
 }
 
@@ -53,8 +54,12 @@ bool RenderTreeOptimizer::NeedsRaster(const TreeNode& node) const {
             const auto action = device->GetPenBrushAction(&brush, &pen, false, text);
             return action & DevicePenBrushAction::Raster ? action : DevicePenBrushAction::Native;
         };
-        const ShapePaint paint = DescribePaint(*graphic->GetBrush(), *graphic->GetPen());
-        return FindShapeWay(GetRulesOfPages(device->CutsPictures()), paint, {}, ask).parts == ShapeWay::InOne;
+        const ShapePaint paint = DescribePaint(*device, *graphic->GetBrush(), *graphic->GetPen());
+        return FindShapeWay(GetRulesOfPages(device->CutsPictures()), paint,
+                            hasAlpha ? RenderTreeDeviceSettings::Transparency::Alpha
+                                     : RenderTreeDeviceSettings::Transparency::None,
+                            ask)
+                   .parts == ShapeWay::InOne;
     }
     const TreeNodeBitmap* const picture = node.AsBitmap();
     return picture &&
@@ -87,7 +92,8 @@ RenderTreeOptimizer::Run RenderTreeOptimizer::TakeRun(std::span<NodeCache> entri
         if (!entry.node)
             continue;
         const auto overlaps = [&](const CRect& box) { return BoxesOverlap(box, entry.box); };
-        if (CanCombine(entry, bounds, joined) && std::ranges::none_of(skipped, overlaps)) {
+        if (entries.front().joins && entry.joins && CanCombine(entry, bounds, joined) &&
+            std::ranges::none_of(skipped, overlaps)) {
             bounds.UnionRect(bounds, entry.box);
             joined.push_back(entry.box);
             run.push_back(std::exchange(entry.node, nullptr));
@@ -109,7 +115,8 @@ void RenderTreeOptimizer::FindRuns(const TreeNodeGroup& group) {
     for (const TreeNode* child = group.GetFirstChild(); child; child = child->GetNext()) {
         if (child->AsGroup())
             FindRuns(*child->AsGroup());
-        cache.push_back({child, NeedsRaster(*child), {}});
+        // With the page each blends for itself.
+        cache.push_back({child, NeedsRaster(*child), !hasAlpha || FindBlendMode(*child) == Fill::Normal, {}});
     }
 
     // Exact boxes run the line styles, so they are only taken from the first seed on.

@@ -27,7 +27,8 @@ private:
     struct NodeCache {
         const TreeNode* node; // null: it has joined a run
         bool            rasterise;
-        CRect           box; // in raster pixels
+        bool            joins; // others, in one picture
+        CRect           box;   // in raster pixels
     };
 
     void FindRuns(const TreeNodeGroup&);
@@ -38,6 +39,7 @@ private:
 
     RenderTreeDevice* device;
     T2DLtScale        rasterScale;
+    bool              hasAlpha;
     double            combineFactor; // by which a union may be larger than its larger part
 
     std::unordered_map<const TreeNode*, Run> runs; // by their first; empty for those that have joined it

@@ -3,6 +3,8 @@
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
+#include "src/rendertree/TreeNode.h"
 #include "src/strokes/LineStyleStroke.h"
 
 namespace TovixGDI {
@@ -39,16 +41,18 @@ bool IsClearLineAPicture(const RoadRules& road, const ShapePaint& shape, Transpa
            (ability == Transparency::Alpha || ability == Transparency::Mask || style.IsStroke());
 }
 
-ShapeWay::Paint FindFill(const RoadRules& road, const ShapePaint& shape, Type action) {
+ShapeWay::Paint FindFill(const RoadRules& road, const ShapePaint& shape, Transparency ability, Type action) {
     if (shape.brush.IsNone())
         return ShapeWay::None;
+    const bool whole = shape.hasEdge || shape.isSoft || shape.flatFill || !road.cutsPictures ||
+                       (shape.clearFill && (road.asksAsOpen || ability != Transparency::Alpha));
+    const ShapeWay::Paint picture = whole ? ShapeWay::Picture : ShapeWay::Colours;
     if (action & Raster)
-        return shape.clearFill || shape.hasEdge || shape.isSoft || !road.cutsPictures ? ShapeWay::Picture
-                                                                                      : ShapeWay::Colours;
+        return picture;
     if (!(action & Bands) || shape.brush.GetFill()->IsSolid())
         return ShapeWay::Own;
     // Which are opaque, and overlap
-    return shape.clearFill || shape.changesBands ? ShapeWay::Picture : ShapeWay::Bands;
+    return shape.clearFill || shape.changesBands ? picture : ShapeWay::Bands;
 }
 
 void FindLine(ShapeWay& way, const RoadRules& road, const ShapePaint& shape, Transparency ability,
@@ -65,12 +69,14 @@ void FindLine(ShapeWay& way, const RoadRules& road, const ShapePaint& shape, Tra
     if (road.asksAsOpen) {
         if ((road.clearLinesAsPicture && shape.isSoft) || IsClearLineAPicture(road, shape, ability))
             way.line = ShapeWay::Picture, way.path = ShapeWay::AsLine;
-        else if (shape.flatLine || IsPaintedIntoBitmap(style) ||
+        else if (shape.flatLine ||
+                 (IsPaintedIntoBitmap(style) && (shape.clearLine || !VariesInWidthAlone(style))) ||
                  (road.chainsAsPicture && IsLaidByPoints(style)))
             way.line = ShapeWay::Picture;
     } else {
         const CGDIPen plain(nullptr, nullptr, &style);
-        way.line = shape.clearLine || !road.cutsPictures || ask(*CGDIBrush::GetNull(), plain) & Raster
+        way.line = shape.flatLine || (shape.clearLine && ability != Transparency::Alpha) ||
+                           !road.cutsPictures || ask(*CGDIBrush::GetNull(), plain) & Raster
                        ? ShapeWay::Picture
                        : ShapeWay::Colours;
     }
@@ -78,7 +84,10 @@ void FindLine(ShapeWay& way, const RoadRules& road, const ShapePaint& shape, Tra
 
 } // namespace
 
-ShapePaint DescribePaint(const CGDIBrush& brush, const CGDIPen& pen) {
+ShapePaint DescribePaint(const RenderTreeDevice& device, const CGDIBrush& brush, const CGDIPen& pen) {
+    const auto isFlattened = [&](const CAttributeBundle& paint) {
+        return paint.GetBlendMode() != Fill::Normal && !device.BlendsPictures(paint.GetBlendMode());
+    };
     const auto isClear = [](const CAttributeBundle& paint) {
         const CFill& fill = *paint.GetFill();
         return fill.IsBlank() || fill.GetBlendMode() != Fill::Normal || fill.HasAlphaChannel() ||
@@ -87,9 +96,34 @@ ShapePaint DescribePaint(const CGDIBrush& brush, const CGDIPen& pen) {
     const CFill& fill = *brush.GetFill();
     return {.brush        = brush,
             .pen          = pen,
-            .clearFill    = isClear(brush) || brush.HasEdge(),
+            .clearFill    = isClear(brush),
             .clearLine    = isClear(pen),
-            .changesBands = fill.GetShade() != 0 || fill.GetReColour()};
+            .flatFill     = isFlattened(brush),
+            .flatLine     = isFlattened(pen),
+            .changesBands = fill.GetShade() != 0 || fill.GetReColour(),
+            .hasEdge      = !brush.IsNone() && brush.HasEdge()};
+}
+
+std::optional<Fill::BlendMode> FindBlendMode(const TreeNode& node) {
+    if (const auto* const group = dynamic_cast<const TreeNodeTransparencyGroup*>(&node);
+        group && group->GetOptions().blendMode != Fill::Normal)
+        return group->GetOptions().SeesBackdrop() && group->TreeNodeGroup::UsesBlendModes()
+                   ? std::nullopt
+                   : std::optional(group->GetOptions().blendMode);
+    if (const TreeNodeGraphic* const shape = node.AsGraphic()) {
+        const CGDIBrush& brush = *shape->GetBrush();
+        const CGDIPen&   pen   = *shape->GetPen();
+        const bool       both  = !brush.IsNone() && !pen.IsNone();
+        const auto mode = (brush.IsNone() ? pen : static_cast<const CAttributeBundle&>(brush)).GetBlendMode();
+        return both && pen.GetBlendMode() != mode ? std::nullopt : std::optional(mode);
+    }
+    if (const TreeNodeBitmap* const picture = node.AsBitmap())
+        return picture->GetBrush()->GetBlendMode();
+    const TreeNodeGroup* const group = node.AsGroup();
+    if (!group || !group->UsesBlendModes())
+        return Fill::Normal;
+    const TreeNode* const only = group->GetFirstChild(); // several would blend with each other, too
+    return only && !only->GetNext() ? FindBlendMode(*only) : std::nullopt;
 }
 
 ShapeWay FindShapeWay(const RoadRules& road, const ShapePaint& shape, Transparency ability,
@@ -101,11 +135,15 @@ ShapeWay FindShapeWay(const RoadRules& road, const ShapePaint& shape, Transparen
     if (both == Native)
         return way;
 
+    // Where each part blends with the page for itself, no picture of both can.
+    const bool blendApart =
+        road.asksAsOpen && ability == Transparency::Alpha && !shape.brush.IsNone() && !shape.pen.IsNone() &&
+        (shape.brush.GetBlendMode() != Fill::Normal || shape.pen.GetBlendMode() != Fill::Normal);
     way.parts = ShapeWay::InOne;
-    if ((soft && (road.clearPartsInOne || road.takesOtherAlong)) ||
+    if ((soft && (road.clearPartsInOne || road.takesOtherAlong) && !blendApart) ||
         (both & Raster && !road.cutsPictures && road.takesOtherAlong) ||
         (road.asksAsOpen && IsFlattenedInOne(shape, ability)) ||
-        (road.clearPartsInOne && shape.clearFill && !shape.pen.IsNone() &&
+        (road.clearPartsInOne && shape.clearFill && !shape.pen.IsNone() && !blendApart &&
          IsClearLineAPicture(road, shape, ability)))
         return way;
 
@@ -116,7 +154,7 @@ ShapeWay FindShapeWay(const RoadRules& road, const ShapePaint& shape, Transparen
         if (!shape.isSoft && !shape.pen.IsNone() && (shape.hasEdge || !shape.brush.IsNone()))
             line = ask(*CGDIBrush::GetNull(), shape.pen);
     }
-    way.fill = FindFill(road, shape, fill);
+    way.fill = FindFill(road, shape, ability, fill);
     FindLine(way, road, shape, ability, ask, line);
     if (!road.takesOtherAlong || (way.fill != ShapeWay::Picture && way.line != ShapeWay::Picture))
         way.parts = ShapeWay::Apart;

@@ -6,15 +6,18 @@
 #include "src/rendertree/output/RenderTreeDevice.h"
 
 #include <functional>
+#include <optional>
 
 namespace TovixGDI {
+
+class TreeNode;
 
 struct ShapeWay {
     enum Paint : BYTE {
         None,
         Own,     // the device's
         Bands,   // of one colour each
-        Colours, // a picture inside the sharp shape
+        Colours, // a picture inside the sharp shape, with alpha where the paint has it
         Picture  // of the fill or line as it looks
     };
 
@@ -43,8 +46,9 @@ struct RoadRules {
     // linear gradient stays one there. A recorded page has a picture inside that outline.
     bool asksAsOpen = false;
 
-    // So a translucent arrow is a picture from a context, and a shape from a recorded page.
-    bool clearLinesAsPicture = false; // that need an outline
+    // Lines that need an outline. So a translucent arrow is a picture from a context whose device has no
+    // alpha, and in movies if it fades. Elsewhere its outline is a translucent shape.
+    bool clearLinesAsPicture = false;
 
     bool clearPartsInOne = false; // a translucent line on a translucent fill, and what is soft
     bool takesOtherAlong = false; // the picture of a part has the other one too
@@ -82,7 +86,10 @@ struct PictureWay {
 PictureWay FindPictureWay(const RoadRules&, bool blends, bool reaches,
                           RenderTreeDeviceSettings::Transparency);
 
+// By which a picture of all of a recorded node can be blended into the page. None: by no single one
+std::optional<Fill::BlendMode> FindBlendMode(const TreeNode&);
+
 // Of a recorded page, but for what is around it
-ShapePaint DescribePaint(const CGDIBrush&, const CGDIPen&);
+ShapePaint DescribePaint(const RenderTreeDevice&, const CGDIBrush&, const CGDIPen&);
 
 } // namespace TovixGDI
