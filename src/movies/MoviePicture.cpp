@@ -1,5 +1,6 @@
 #include "src/movies/MoviePicture.h"
 
+#include "platform/raster/Resample.h"
 #include "src/fills/pictures/ReducedTile.h"
 #include "src/pixelops/PictureSampler.h"
 
@@ -36,10 +37,14 @@ View MoviePicture::GetHalved(CSize times) {
         copy = MakeReduced(larger, whole.right, whole.bottom);
         if (copy.IsEmpty()) // no memory
             return larger;
-        PictureSampler(larger,
-                       SamplePlacement::Cover(larger.width, larger.height, T2DDblRect(whole), T2DLtGeneral()),
-                       {.filter = FilterType::Box})
-            .Fill(copy, whole);
+        if ((across ? larger.width : larger.height) % 2 == 0) // which is quicker
+            ReduceByBoxes(copy, larger, {}, {across, !across});
+        else
+            PictureSampler(
+                larger,
+                SamplePlacement::Cover(larger.width, larger.height, T2DDblRect(whole), T2DLtGeneral()),
+                {.filter = FilterType::Box})
+                .Fill(copy, whole);
     }
     return copy;
 }
