@@ -54,11 +54,20 @@ endfunction()
 function(tovix_link_rooms library)
     get_property(plain GLOBAL PROPERTY TOVIX_OBJECTS_plain)
     get_property(avx2 GLOBAL PROPERTY TOVIX_OBJECTS_avx2)
-    foreach(room IN LISTS plain avx2)
+    set(rooms ${plain} ${avx2})
+    foreach(room IN LISTS rooms)
         target_link_libraries(${library} PRIVATE $<BUILD_INTERFACE:${room}>)
     endforeach()
     target_link_libraries(${library} PUBLIC Boost::headers Threads::Threads PRIVATE TBB::tbb)
-    target_link_options(${library} PRIVATE LINKER:-Bsymbolic-functions LINKER:--no-undefined
+    # All is bound inside the library, so that a host's own CFile takes no place of ours, except for variables: of
+    # those a host may hold the only copy.
+    set(list ${CMAKE_CURRENT_BINARY_DIR}/variables.list)
+    list(TRANSFORM rooms REPLACE ".+" "$<TARGET_OBJECTS:\\0>" OUTPUT_VARIABLE objects)
+    file(GENERATE OUTPUT ${list}.objects CONTENT "$<JOIN:${objects},\n>\n")
+    add_custom_command(TARGET ${library} PRE_LINK VERBATIM
+        COMMAND sh ${PROJECT_SOURCE_DIR}/cmake/variables.sh ${CMAKE_NM} ${list})
+    target_link_options(${library} PRIVATE LINKER:--dynamic-list=${list} LINKER:--no-undefined
+        LINKER:--wrap=__cxa_atexit # platform/base/ProcessEnd.h
         LINKER:-z,pack-relative-relocs) # vtables alone have 55,000, which every start reads
     target_compile_features(${library} PUBLIC cxx_std_20)
     target_include_directories(${library} PUBLIC

@@ -1,5 +1,6 @@
 #include "platform/base/Host.h"
 
+#include "platform/base/ProcessEnd.h"
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 
@@ -14,7 +15,8 @@ bool IsMainThread() { return gettid() == getpid(); }
 } // namespace
 
 HostServices& Host() {
-    static HostServices services;
+    static HostServices                services;
+    [[maybe_unused]] static const bool ends = AtProcessEnd([] { services = {}; });
     return services;
 }
 

@@ -5,7 +5,10 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/Reader.h"
 #include "platform/codecs/Streams.h"
+#include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+
+#include <algorithm>
 
 // A BMP file is a packed bitmap behind fourteen bytes of its own.
 
@@ -27,6 +30,25 @@ constexpr DWORD  headerWithProfileSize = 124, embeddedProfile = 0x4D424544;
 bool IsFile(Bytes bytes) { return bytes.size() >= fileHeaderSize && StartsWith(bytes, "BM"); }
 
 DWORD NumberAt(Bytes bytes, size_t offset) { return ByteReader(bytes).Part(offset, 4).U32(); }
+
+bool HasAlphaMask(Bytes packed) {
+    constexpr size_t compressionAt = 16, alphaMaskAt = 52;
+    constexpr DWORD  headerWithMasksSize = 56, alphaBitFields = 6;
+    return (NumberAt(packed, 0) >= headerWithMasksSize ||
+            NumberAt(packed, compressionAt) == alphaBitFields) &&
+           NumberAt(packed, alphaMaskAt) != 0;
+}
+
+// Programs that draw into a bitmap leave its fourth bytes as they happen to be. Where they are meant, nobody
+// sees the colour of a clear pixel, and it is black or white.
+bool HasColoursUnderAlpha(const View& view) {
+    return Describe(view.layout).alpha && !ScanStored(view, [](auto words) {
+               return std::ranges::all_of(words, [](uint64_t word) {
+                   const uint64_t colour = word & 0xFFFFFF;
+                   return word >> 24 || colour == 0 || colour == 0xFFFFFF;
+               });
+           });
+}
 
 // Five and six bits arrive in the top of their bytes. Repeated below, they reach white.
 void FillLowBits(const View& bgr) {
@@ -71,6 +93,8 @@ public:
             return false;
         if (Describe(store->layout).bitsPerPixel == 16)
             FillLowBits(view);
+        if (!HasAlphaMask(packed) && HasColoursUnderAlpha(view))
+            Kernel::SetAlpha(view, 255);
         MendUnusedAlpha(view);
         return true;
     }

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <unistd.h>
 
 namespace TovixIMG {
 
@@ -20,7 +21,10 @@ using TovixPixels::View;
 
 namespace {
 
-std::atomic<int64_t> pixelLimit = int64_t(1) << 28;
+constexpr int64_t usualLimit = 1 << 28;
+
+std::atomic<int64_t> pixelLimit =
+    std::max<int64_t>(usualLimit, int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGE_SIZE) / 16);
 
 template <class Test>
 const Codec* FindCodec(Test test) {
@@ -108,6 +112,7 @@ const Codec* Codec::FindByExtension(const CString& extension) {
 
 void    Codec::SetPixelLimit(int64_t limit) { pixelLimit = limit; }
 int64_t Codec::GetPixelLimit() { return pixelLimit; }
+int64_t Codec::GetDrawnPixelLimit() { return std::min<int64_t>(pixelLimit, usualLimit); }
 
 std::optional<Info> Codec::Probe(Bytes file) const try {
     Header header;

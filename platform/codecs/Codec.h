@@ -31,9 +31,11 @@ public:
     static const Codec* Find(const GUID& id);
     static const Codec* FindByExtension(const CString&);
 
-    // Larger pictures are probed, but refused before memory is taken for them. At first 2^28.
+    // Larger pictures are probed, but refused before memory is taken for them. At first 2^28, or what a
+    // quarter of the machine's memory holds at 4 bytes each, if that is more.
     static void    SetPixelLimit(int64_t widthTimesHeight);
     static int64_t GetPixelLimit();
+    static int64_t GetDrawnPixelLimit(); // for what other programs draw for us: 2^28 at most
 
     virtual ~Codec() = default;
 

@@ -28,7 +28,7 @@ struct Info {
     int                       bitsPerPixel = 0, bitsPerChannel = 8;
     Kernel::ColourOrder::Type colourOrder = Kernel::ColourOrder::Bgr;
 
-    Kernel::CPtr<Kernel::RefRawData> profile; // ICC; null: none
+    Kernel::CPtr<Kernel::RefRawData> profile{}; // ICC; null: none
 };
 
 struct ImportOptions {
@@ -55,7 +55,7 @@ struct ExportOptions {
     int compression = usualCompression;
 
     bool interlace = false;
-    GUID format; // for those who choose the codec
+    GUID format{}; // for those who choose the codec
 
     // False, or a format without transparency: alpha is blended onto white, and a transparent colour shows.
     bool transparent      = true;
@@ -63,7 +63,7 @@ struct ExportOptions {
 
     // Left out where the format has no place for them, and a profile also when it is for another model
     Orientation                      rotation = Orientation::Upright;
-    Kernel::CPtr<Kernel::RefRawData> profile; // of the pixels as they are: no RGB is converted into it
+    Kernel::CPtr<Kernel::RefRawData> profile{}; // of the pixels as they are: no RGB is converted into it
 };
 
 // The pixel formats that an export should offer. A codec takes every other too, and converts it.

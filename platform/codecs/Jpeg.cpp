@@ -181,6 +181,9 @@ private:
     // libjpeg warns when there is too little of it. Some cameras fill up the end with equal bytes.
     bool HasDataLeft() const {
         constexpr std::ptrdiff_t harmless = 8;
+        if (jpeg.unread_marker ==
+            JPEG_EOI) // what follows is no part of the picture, like the film of a phone
+            return false;
 
         const Bytes rest(jpeg.src->next_input_byte, jpeg.src->bytes_in_buffer);
         const auto  marker = std::ranges::adjacent_find(

@@ -148,8 +148,9 @@ struct LibGif : Front<LibGif> {
     }
     using Front::Load;
 
-    // The first frame's palette is the file's. Repeats after the first showing: 0 means for ever. Null: no
-    // frames, or one lies beyond 65535.
+    // The first frame's palette is the file's. Each frame in true colours gets its own, so that a still
+    // ground may shimmer: ExportAsAnimatedGIF shares one. Repeats after the first showing: 0 means for ever.
+    // Null: no frames, or one lies beyond 65535.
     static RawData EncodeFrames(std::span<const Frame>, std::optional<int> repeats, bool interlace);
 };
 

@@ -80,6 +80,8 @@ public:
         const auto read = [&] {
             if (Describe(view.layout).alpha)
                 png_set_expand(png);
+            else if (view.layout == Layout::Grey8)
+                png_set_expand_gray_1_2_4_to_8(png);
             if (const double gamma = GetUnusualGamma())
                 png_set_gamma(png, screenGamma, gamma);
             UseOrderOf(png, view.layout);
@@ -140,6 +142,9 @@ private:
         if (type & PNG_COLOR_MASK_ALPHA || (keyed && (wide || GetUnusualGamma()))) {
             header.layout =
                 grey ? (wide ? Layout::GreyA32 : Layout::GreyA16) : (wide ? Layout::Bgr64 : Layout::Bgr32);
+        } else if (grey && !wide && depth > 1 &&
+                   GetUnusualGamma()) { // few bits have no room for other levels
+            header.layout = Layout::Grey8;
         } else if (grey) {
             header.layout = TovixPixels::GetLayout(depth, Kernel::ColourOrder::Grey);
             if (keyed && key->gray < 1 << depth)

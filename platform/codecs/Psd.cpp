@@ -8,6 +8,7 @@
 #include "platform/codecs/ReadingCodec.h"
 #include "platform/codecs/Streams.h"
 #include "platform/common/Compress.h"
+#include "platform/objects/ReadRequest.h"
 
 #include <algorithm>
 #include <bit>
@@ -207,8 +208,10 @@ public:
                 Place(view, y, plane, planes, compression == PackBits ? unpacked.data() : stored.data());
             }
         }
-        if (!isMerged && hasLayers && IsNotice(view))
+        if (!isMerged && hasLayers && IsNotice(view)) {
+            ReadRequest::Explain("it was saved without a merged picture");
             return false;
+        }
 
         if (mode == Lab)
             ConvertLab(view, LabAxes::Offset);
@@ -225,13 +228,16 @@ public:
 
 private:
     // A file that was saved with its layers alone has white in place of the picture, or words that say so.
+    // Those leave most of it white.
     bool IsNotice(const View& view) const {
+        int64_t      blackLeft = int64_t(view.width) * view.height / 10;
         const size_t pixelSize = Describe(view.layout).bitsPerPixel / 8,
                      coloured  = pixelSize / (colours + Describe(view.layout).alpha) * std::min(colours, 3);
         for (int y = 0; y < view.height; ++y)
             for (size_t x = 0; x < size_t(view.width); ++x) {
                 const Bytes pixel(view.Row(y) + x * pixelSize, coloured);
-                if ((pixel[0] != 0 && pixel[0] != 255) ||
+                blackLeft -= pixel[0] == 0;
+                if ((pixel[0] != 0 && pixel[0] != 255) || blackLeft < 0 ||
                     std::ranges::count(pixel, pixel[0]) != std::ssize(pixel))
                     return false;
             }

@@ -1,5 +1,7 @@
 #include "platform/common/Bands.h"
 
+#include "platform/base/ProcessEnd.h"
+#include "platform/common/AskingThread.h"
 #include "platform/common/StartedLoop.h"
 
 #include <tbb/global_control.h>
@@ -27,6 +29,7 @@ struct Loop {
     void* const function;
     const int   count, threads;
 
+    const unsigned     asking = AskingThread::Get();
     std::atomic<int>   next = 0, helpers = 0;
     std::atomic_flag   failed;
     std::exception_ptr thrown;
@@ -112,6 +115,7 @@ private:
                 ++loop->helpers;
                 lock.unlock();
                 threadsOfHelpedLoop = loop->threads;
+                AskingThread::Set(loop->asking);
                 loop->Work();
                 lock.lock();
                 if (--loop->helpers == 0) // it may be gone at once
@@ -150,6 +154,16 @@ void Run(int count, void (*call)(void*, int), void* function) {
 int GetMostThreads() {
     if (threadsOfHelpedLoop)
         return threadsOfHelpedLoop;
+    // TBB's limits go when the process ends. What still draws then gets no help.
+    static std::mutex                  mutex;
+    static bool                        isEnding = false;
+    [[maybe_unused]] static const bool ends     = AtProcessEnd([] {
+        const std::lock_guard lock(mutex);
+        isEnding = true;
+    });
+    const std::lock_guard              lock(mutex);
+    if (isEnding)
+        return 1;
     const size_t allowed = tbb::global_control::active_value(tbb::global_control::max_allowed_parallelism);
     return int(std::min<size_t>(tbb::this_task_arena::max_concurrency(), allowed));
 }

@@ -2,9 +2,11 @@
 
 #include "platform/base/Text.h"
 #include "platform/objects/FileName.h"
+#include "platform/objects/ReadRequest.h"
 
 #include <chrono>
 #include <csignal>
+#include <cstdlib>
 #include <fcntl.h>
 #include <ftw.h>
 #include <poll.h>
@@ -20,6 +22,7 @@ namespace {
 
 constexpr const char* systemFolders = "/usr/bin:/bin";
 constexpr const char* noPlace       = "there is no place for temporary files";
+constexpr const char* exitCode      = "exit-code";
 
 // Empty: not installed. Folders that are not absolute would mean the child's own.
 std::string FindProgram(const std::string& name, std::string_view folders) {
@@ -69,30 +72,53 @@ pid_t Spawn(const std::string& folder, std::vector<std::string> command,
         posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0) ||
         posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, "out", anew, 0600) ||
         posix_spawn_file_actions_addopen(&files, STDERR_FILENO, "err", anew, 0600) ||
-        posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1) ||
+        posix_spawn_file_actions_addopen(&files, STDERR_FILENO + 1, exitCode, anew, 0600) ||
+        posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 2) ||
         posix_spawn(&child, arguments[0], &files, &attributes, arguments.data(), variables.data());
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&files);
     return failed ? 0 : child;
 }
 
-// Until it has ended or its time is up, which is false. It is not reaped, so its number stays its own.
-bool AwaitEnd(pid_t child, int seconds) {
-    using Clock    = std::chrono::steady_clock;
-    const auto end = Clock::now() + std::chrono::seconds(seconds);
+// The keeper of a program: it notes the exit code, which a host that collects all children would take from
+// us, and ends the group that it leads, also when the host has ended.
+constexpr char keeper[] = "trap 'kill -KILL 0' TERM; \"$@\" 3>&- & wait $!; echo $? >&3; kill -KILL 0";
+
+using Clock = std::chrono::steady_clock;
+
+// Until the keeper has ended or its time is up, which is false: then it is ended. Once a host has collected
+// it, its number may be somebody else's.
+bool AwaitEnd(pid_t child, Clock::time_point end) {
     pollfd     watched{int(syscall(SYS_pidfd_open, child, 0)), POLLIN}; // without one, poll only sleeps
-    siginfo_t  ended{};
-    while (waitid(P_PID, child, &ended, WEXITED | WNOHANG | WNOWAIT) == 0 && !ended.si_pid &&
-           Clock::now() < end)
+    const auto ask = [&](int options) {
+        siginfo_t ended{};
+        int       answer;
+        do
+            answer = watched.fd < 0 ? waitid(P_PID, child, &ended, WEXITED | options)
+                                    : waitid(P_PIDFD, watched.fd, &ended, WEXITED | options);
+        while (answer < 0 && errno == EINTR);
+        return answer == 0 && !ended.si_pid; // it runs
+    };
+    bool runs;
+    while ((runs = ask(WNOHANG)) && Clock::now() < end)
         poll(&watched, 1, watched.fd < 0 ? 2 : 100);
+    if (runs) {
+        kill(-child, SIGKILL);
+        ask(0);
+    }
     if (watched.fd >= 0)
         close(watched.fd);
-    return ended.si_pid != 0;
+    return !runs;
+}
+
+std::string GetPlace() {
+    const char* const given = getenv("TMPDIR");
+    return given && *given == '/' ? std::string(given) + '/' : ToUtf8(TCFileName::GetTempPathName(false));
 }
 
 } // namespace
 
-ChildFolder::ChildFolder() : path(ToUtf8(TCFileName::GetTempPathName(false)) + "tovix-XXXXXX") {
+ChildFolder::ChildFolder() : path(GetPlace() + "tovix-XXXXXX") {
     if (!mkdtemp(path.data()))
         path.clear();
 }
@@ -126,13 +152,17 @@ std::optional<int> ChildFolder::Run(std::span<const std::string> arguments, cons
     const std::string folders = given ? given : systemFolders;
     const std::string program = arguments.empty() ? "" : FindProgram(arguments[0], folders);
     const std::string limiter = FindProgram("prlimit", systemFolders);
+    const std::string binder  = FindProgram("setpriv", systemFolders); // of the same package
+    const auto        helpers = ReadRequest::GetHelpers();
     const auto        fail    = [&](const std::string& cause) {
         failure = cause;
+        if (helpers)
+            helpers->failure = cause;
         return std::nullopt;
     };
     if (path.empty())
         return fail(noPlace);
-    if (program.empty() || limiter.empty())
+    if (program.empty() || limiter.empty() || binder.empty())
         return fail((program.empty() && !arguments.empty() ? arguments[0] : "prlimit") + " is not installed");
 
     // Not the host's, which may be low: a page whose fonts cannot be opened ends at its first text.
@@ -141,6 +171,14 @@ std::optional<int> ChildFolder::Run(std::span<const std::string> arguments, cons
     getrlimit(RLIMIT_NOFILE, &files);
 
     std::vector<std::string> command = {
+        binder,
+        "--pdeathsig=TERM",
+        "/bin/sh",
+        "-c",
+        keeper,
+        "sh",
+        binder,
+        "--pdeathsig=KILL",
         limiter,
         "--core=0",
         "--cpu=" + std::to_string(limits.seconds + 1), // the clock comes first and is told
@@ -153,18 +191,30 @@ std::optional<int> ChildFolder::Run(std::span<const std::string> arguments, cons
     std::vector<std::string> variables = {"PATH=" + folders, "HOME=" + path, "TMPDIR=" + path};
     variables.insert(variables.end(), environment.begin(), environment.end());
 
+    const std::string tooLong =
+        arguments[0] + " took longer than " + std::to_string(limits.seconds) + " seconds";
+    const auto start = Clock::now();
+    const auto spent = std::chrono::duration<double>(helpers ? helpers->seconds : 0);
+    const auto end =
+        start + std::chrono::seconds(limits.seconds) - std::chrono::duration_cast<Clock::duration>(spent);
+    if (start >= end)
+        return fail(helpers && !helpers->failure.empty() ? helpers->failure : tooLong);
     const pid_t child = Spawn(path, std::move(command), std::move(variables));
     if (!child)
         return fail(arguments[0] + " cannot be started");
-    const bool ended = AwaitEnd(child, limits.seconds);
-    kill(-child, SIGKILL);
-    int   status = 0;
-    pid_t reaped;
-    do
-        reaped = waitpid(child, &status, 0);
-    while (reaped < 0 && errno == EINTR);
-    if (reaped == child && WIFEXITED(status))
-        return WEXITSTATUS(status);
-    return fail(arguments[0] + (ended ? " crashed, or went beyond its limits"
-                                      : " took longer than " + std::to_string(limits.seconds) + " seconds"));
+    const bool ended = AwaitEnd(child, end);
+    if (helpers)
+        helpers->seconds += std::chrono::duration<double>(Clock::now() - start).count();
+    if (!ended)
+        return fail(tooLong);
+
+    constexpr int killed = 128; // and the signal's number
+    const auto    code   = Get(exitCode);
+    const int     status =
+        code && code->GetSize()
+                ? std::atoi(std::string(code->GetData(), code->GetData() + code->GetSize()).c_str())
+                : killed;
+    if (status >= killed && status <= killed + SIGRTMAX)
+        return fail(arguments[0] + " crashed, or went beyond its limits");
+    return status;
 }

@@ -6,14 +6,14 @@
 #include <span>
 #include <string>
 
-// Where an outside program works for us: a folder of mode 0700 that goes with the object. The program is
-// started without a shell and without a copy of the host. It has no input and none of the host's descriptors,
-// the folder is its working folder, HOME and TMPDIR, and of the host's environment it sees only PATH.
-// Names are the caller's own, plain ones. When the folder cannot be made, every call fails.
+// Where an outside program works for us: a folder of mode 0700 below TMPDIR that goes with the object. The
+// program is started without a copy of the host, and ends with it. It has no input and none of the host's
+// descriptors, the folder is its working folder, HOME and TMPDIR, and of the host's environment it sees only
+// PATH. Names are the caller's own, plain ones. When the folder cannot be made, every call fails.
 class ChildFolder {
 public:
     struct Limits {
-        int    seconds = 60;
+        int    seconds = 120; // for all programs that one ReadRequest starts
         size_t memory = size_t(2) << 30, fileSize = size_t(1) << 30;
     };
 

@@ -120,7 +120,8 @@ struct TCRegistry::Store {
     bool                       changed   = false;
     bool                       unwritten = false; // some values last only as long as the process
     bool unread = false; // the file is there and could not be read, so it must not be written over
-    std::map<int, TCRegistry> trees;
+    Kernel::CPtr<Kernel::RefRawData> damaged; // the file, as long as it has not been written over
+    std::map<int, TCRegistry>        trees;
 
     const std::string& GetPath() { return path ? *path : path.emplace(GetDefaultPath()); }
 
@@ -129,6 +130,7 @@ struct TCRegistry::Store {
         path   = TCSafeAnsiFilenameRead(name);
         stamp  = {};
         unread = unwritten = false;
+        damaged            = nullptr;
         document.reset();
     }
 
@@ -159,6 +161,7 @@ struct TCRegistry::Store {
             if (!parsed)
                 read.reset();
         }
+        damaged   = bytes && bytes->GetSize() && !read.child("settings") ? bytes : nullptr;
         document  = std::move(read);
         stamp     = now;
         unwritten = false;
@@ -177,6 +180,20 @@ struct TCRegistry::Store {
         return key;
     }
 
+    // Under a name that is still free
+    void KeepDamaged() {
+        if (!damaged)
+            return;
+        std::string name = *path + ".damaged";
+        for (int number = 2; std::filesystem::exists(name); ++number)
+            name = FormatA("%s.damaged%d", *path, number);
+        CFile file(FromUtf8(name), CFile::modeCreate | CFile::modeWrite);
+        file.Write(damaged->GetData(), damaged->GetSize());
+        file.Close();
+        damaged = nullptr;
+        TCTraceError("The settings were damaged, and begin anew. The old ones are kept in " + name);
+    }
+
     void Save() {
         if (!std::exchange(changed, false) || GetPath().empty())
             return;
@@ -185,6 +202,7 @@ struct TCRegistry::Store {
                 throw CFileException(CFileException::accessDenied);
             const std::string xml = ToXml(document, pugi::format_default);
             CreateFolderOf(*path);
+            KeepDamaged();
             CFile file(FromUtf8(*path), CFile::modeCreate | CFile::modeWrite);
             file.Write(xml.data(), xml.size());
             file.Close();

@@ -48,8 +48,8 @@ private:
 };
 
 // The settings of the program: one XML file, at first "settings.xml" in a folder named after the product in
-// the user's configuration folder. A missing or damaged file is empty; one that another process has replaced
-// is read again.
+// the user's configuration folder. A missing or damaged file is empty, and a damaged one is kept beside the
+// new one; a file that another process has replaced is read again.
 class TCAppRegistry {
 public:
     static TCAppRegistry& Instance();

@@ -1,5 +1,7 @@
 #include "platform/common/WorkerThread.h"
 
+#include "platform/common/AskingThread.h"
+
 TCWorkerThread::~TCWorkerThread() {
     Abort();
     if (thread.joinable())
@@ -14,7 +16,8 @@ bool TCWorkerThread::Start() {
         thread.join();
     try {
         aborting = false;
-        thread   = std::thread([this] {
+        thread   = std::thread([this, asking = AskingThread::Get()] {
+            AskingThread::Set(asking);
             Go();
             const std::lock_guard ending(mutex);
             running = false;

@@ -94,7 +94,7 @@ uint32_t CountGlyphs(const FontFace& face) {
 }
 bool MayBeSubset(const FontFace& face) { return !(face.embedding & noSubsets); }
 
-bool HasSigns(const FontFace& face) { return face.symbol || (face.engine && face.engine->signs); }
+bool HasSigns(const FontFace& face) { return face.engine && face.engine->signs; }
 
 bool HasSerifs(const FontFace& face) {
     constexpr size_t panose    = 32; // in the table: the family's kind, and its serifs

@@ -205,7 +205,7 @@ FontFace::Ptr LoadFace(Blob file, const CString& path, int index, Symbols symbol
     const auto engine = std::make_shared<FontFace::Engine>();
     engine->font      = AddNamedGlyphs(HbFont(hb_font_create(source.get())));
     engine->symbols   = symbols;
-    engine->signs     = HasSigns(engine->font.get());
+    engine->signs = HasSigns(engine->font.get()) || HasSymbolMap(source.get()) || symbols > Symbols::Plain;
     hb_font_make_immutable(engine->font.get());
 
     const auto face = std::make_shared<FontFace>();

@@ -3,7 +3,10 @@
 #include "platform/fonts/FontEngine.h"
 
 #include "platform/base/Text.h"
+#include "platform/base/Verify.h"
+#include "platform/common/AskingThread.h"
 #include "platform/fonts/EmbeddedFont.h"
+#include "platform/fonts/SymbolFont.h"
 
 #include <fontconfig/fontconfig.h>
 
@@ -11,7 +14,9 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <ranges>
 #include <set>
+#include <utility>
 
 namespace TovixFonts {
 namespace {
@@ -25,7 +30,8 @@ struct Request {
     CString          family;
     int              weight;
     bool             italic, symbols, embedded;
-    std::string_view kind; // what stands in for a family that is not installed
+    std::string_view kind, language; // of what stands in for a family that is not installed
+    unsigned         asking = 0;     // the thread, where documents have brought such a family
 
     auto operator<=>(const Request&) const = default;
 };
@@ -36,6 +42,30 @@ const char* KindOf(BYTE pitchAndFamily) {
     const size_t          family     = pitchAndFamily >> 4;
     const bool            fixedPitch = (pitchAndFamily & 3) == 1;
     return fixedPitch ? "monospace" : byFamily[family < std::size(byFamily) ? family : 0];
+}
+
+// For text that few faces have; empty: any will do
+const char* LanguageOf(BYTE charSet) {
+    constexpr std::pair<BYTE, const char*> languages[] = {
+        {128, "ja"}, {129, "ko"}, {134, "zh-cn"}, {136, "zh-tw"}};
+    const auto found = std::ranges::find(languages, charSet, &std::pair<BYTE, const char*>::first);
+    return found == std::end(languages) ? "" : found->second;
+}
+
+// None: it is not known for signs.
+Symbols FindKnownSymbols(const CString& family) {
+    constexpr std::pair<std::u16string_view, Symbols> known[] = {
+        {u"Symbol", Symbols::Greek},      {u"Wingdings", Symbols::Dingbats},
+        {u"Webdings", Symbols::Web},      {u"Wingdings 2", Symbols::MoreDingbats},
+        {u"MT Extra", Symbols::Formulas}, {u"Wingdings 3", Symbols::Arrows}};
+    for (const auto& [name, symbols] : known)
+        if (!CompareNoCase(family, name))
+            return symbols;
+    return Symbols::None;
+}
+
+CString FamilyOf(const LOGFONTW& font) {
+    return {font.lfFaceName, std::ranges::find(font.lfFaceName, u'\0')};
 }
 
 const FcChar8* Chars(const char* text) { return reinterpret_cast<const FcChar8*>(text); }
@@ -77,6 +107,11 @@ FcConfig* LoadFonts() {
     throw std::bad_alloc();
 }
 
+struct Embedded {
+    FontFace::Ptr face;
+    unsigned      maker; // as AskingThread counts them
+};
+
 class Catalogue {
 public:
     static Catalogue& Instance() {
@@ -84,9 +119,11 @@ public:
         return catalogue;
     }
 
-    FontFace::Ptr Match(const Request& request) {
+    FontFace::Ptr Match(Request request) {
         constexpr size_t      mostRemembered = 4096; // names come from documents
         const std::lock_guard lock(mutex);
+        if (!ListEmbedded(request.family).empty())
+            request.asking = AskingThread::Get();
         if (const auto known = matches.find(request); known != matches.end())
             return known->second;
         if (matches.size() >= mostRemembered)
@@ -101,12 +138,17 @@ public:
 
     void Embed(const FontFace::Ptr& face, bool present) {
         const std::lock_guard lock(mutex);
+        if (present)
+            embedded.push_back({face, AskingThread::Get()});
+        else
+            std::erase_if(embedded, [&](const Embedded& each) { return each.face == face; });
         matches.clear();
         ++embeddings;
-        present ? embedded.push_back(face) : void(std::erase(embedded, face));
+        areEmbedded = !embedded.empty();
     }
 
-    static inline std::atomic<unsigned> embeddings = 0; // and their ends
+    static inline std::atomic<uint32_t> embeddings  = 0; // and their ends
+    static inline std::atomic<bool>     areEmbedded = false;
 
     std::string FindType1(const std::string& name) const {
         const auto found = type1Files.find(name);
@@ -125,11 +167,13 @@ private:
         }
     }
 
+    // The latest first. Where the asking thread has brought some, only those
     std::vector<FontFace::Ptr> ListEmbedded(const CString& family) const {
-        std::vector<FontFace::Ptr> found = embedded;
-        std::erase_if(found,
-                      [&](const FontFace::Ptr& face) { return CompareNoCase(face->family, family) != 0; });
-        return found;
+        std::vector<FontFace::Ptr> own, others;
+        for (const auto& [face, maker] : embedded | std::views::reverse)
+            if (CompareNoCase(face->family, family) == 0)
+                (maker == AskingThread::Get() ? own : others).push_back(face);
+        return own.empty() ? others : own;
     }
 
     // The family itself, else the first with its metrics: those are bound as strongly as the name asked for.
@@ -147,15 +191,12 @@ private:
         return found.empty() ? ListEmbedded(FromUtf8(name)) : found;
     }
 
-    Symbols FindSymbols(const CString& family) {
-        constexpr std::pair<std::u16string_view, Symbols> known[] = {
-            {u"Symbol", Symbols::Greek},      {u"Wingdings", Symbols::Dingbats},
-            {u"Webdings", Symbols::Web},      {u"Wingdings 2", Symbols::MoreDingbats},
-            {u"MT Extra", Symbols::Formulas}, {u"Wingdings 3", Symbols::Arrows}};
-        for (const auto& [name, symbols] : known)
-            if (!CompareNoCase(family, name))
-                return symbols;
-        return family.empty() || !ListInstalled(ToUtf8(family)).empty() ? Symbols::Plain : Symbols::Unknown;
+    Symbols FindSymbols(const Request& request) {
+        if (const Symbols known = FindKnownSymbols(request.family);
+            known != Symbols::None || !request.symbols)
+            return known;
+        return request.family.empty() || !ListInstalled(ToUtf8(request.family)).empty() ? Symbols::Plain
+                                                                                        : Symbols::Unknown;
     }
 
     FontFace::Ptr Search(const Request& request) {
@@ -166,10 +207,12 @@ private:
             });
 
         const Pattern pattern = PatternFor(Chars(ToUtf8(request.family).c_str()));
-        const Symbols symbols = request.symbols ? FindSymbols(request.family) : Symbols::None;
+        const Symbols symbols = FindSymbols(request);
         if (symbols >= Symbols::Dingbats) // when it is missing, a face that has such signs
             FcPatternAddString(pattern.get(), FC_FAMILY, Chars("DejaVu Sans"));
         FcPatternAddWeak(pattern.get(), FC_FAMILY, {FcTypeString, {.s = Chars(request.kind.data())}}, FcTrue);
+        if (!request.language.empty())
+            FcPatternAddString(pattern.get(), FC_LANG, Chars(request.language.data()));
         FcPatternAddInteger(pattern.get(), FC_WEIGHT, FcWeightFromOpenType(request.weight));
         FcPatternAddInteger(pattern.get(), FC_SLANT, request.italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
         FcConfigSubstitute(config.get(), pattern.get(), FcMatchPattern);
@@ -180,6 +223,8 @@ private:
         for (int i = 0; sorted && i < sorted->nfont; ++i)
             if (FontFace::Ptr face = Open(sorted->fonts[i], symbols))
                 return face;
+        if (!std::exchange(toldOfNone, true))
+            TCTraceError("No font is installed, and text is missing");
         return empty;
     }
 
@@ -227,7 +272,8 @@ private:
     const FontFace::Ptr                                            empty = MakeEmptyFace();
     std::map<Request, FontFace::Ptr>                               matches;
     std::map<std::tuple<std::string, int, Symbols>, FontFace::Ptr> faces;
-    std::vector<FontFace::Ptr>                                     embedded;
+    std::vector<Embedded>                                          embedded;
+    bool                                                           toldOfNone = false;
 
     // By PostScript name; they never change.
     std::map<std::string, std::string> type1Files;
@@ -237,11 +283,14 @@ private:
 } // namespace
 
 FontFace::Ptr FontFace::Match(const LOGFONTW& font) {
-    return Catalogue::Instance().Match({CString(font.lfFaceName, std::ranges::find(font.lfFaceName, u'\0')),
-                                        font.lfWeight > 0 ? std::min(font.lfWeight, 1000) : FW_NORMAL,
-                                        font.lfItalic != 0, font.lfCharSet == symbolCharSet,
-                                        (font.lfClipPrecision & CLIP_EMBEDDED) != 0,
-                                        KindOf(font.lfPitchAndFamily)});
+    return Catalogue::Instance().Match(
+        {FamilyOf(font), font.lfWeight > 0 ? std::min(font.lfWeight, 1000) : FW_NORMAL, font.lfItalic != 0,
+         font.lfCharSet == symbolCharSet, (font.lfClipPrecision & CLIP_EMBEDDED) != 0,
+         KindOf(font.lfPitchAndFamily), LanguageOf(font.lfCharSet)});
+}
+
+bool IsSymbolFont(const LOGFONTW& font) {
+    return font.lfCharSet == symbolCharSet || FindKnownSymbols(FamilyOf(font)) != Symbols::None;
 }
 
 std::vector<FontFace::Ptr> FontFace::Family(std::u16string_view name) {
@@ -259,7 +308,14 @@ bool FindType1Files(const CString& name, CString& metrics, CString& outlines) {
     return true;
 }
 
-unsigned CountEmbeddings() { return Catalogue::embeddings; }
+uint64_t GetEmbeddings() {
+    return uint64_t(Catalogue::embeddings) << 32 | (Catalogue::areEmbedded ? AskingThread::Get() : 0);
+}
+
+bool IsMissing(const LOGFONTW& font) {
+    static const bool anyInstalled = bool(FontFace::Match({})->engine);
+    return !anyInstalled && !FontFace::Match(font)->engine;
+}
 
 FontFace::Ptr LoadFontFile(std::span<const BYTE> file) {
     return LoadFace(CopyIntoBlob({reinterpret_cast<const char*>(file.data()), file.size()}), {}, 0,

@@ -2,6 +2,7 @@
 
 #include "platform/base/ByteWriter.h"
 #include "platform/base/Text.h"
+#include "platform/fonts/SymbolFont.h"
 #include "platform/gdi/RasterOperations.h"
 #include "platform/gdi/Records.h"
 #include "platform/pixels/PixelRows.h"
@@ -152,7 +153,7 @@ void Decoder::ReadPolygons(size_t polygons, bool narrowCounts, bool narrowPoints
 
 void Decoder::SetNarrowText(std::string_view bytes, std::span<const DWORD> advances) {
     op.kind = Op::Text;
-    if (op.options & ETO_GLYPH_INDEX || state.font->lfCharSet == SYMBOL_CHARSET) {
+    if (op.options & ETO_GLYPH_INDEX || TovixFonts::IsSymbolFont(*state.font)) {
         for (const BYTE code : bytes)
             op.text.text += code;
         op.text.advances.assign(advances.begin(), advances.end());

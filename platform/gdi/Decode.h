@@ -58,6 +58,8 @@ protected:
     std::vector<CPoint> ReadPoints(size_t count, bool narrow);
     void                ReadPolygons(size_t polygons, bool narrowCounts, bool narrowPoints, bool closed);
 
+    static constexpr unsigned advancesInPairs = 0x2000; // an option of text: each has one downwards behind it
+
     // Bytes in the code page of the font, with one advance for each or none
     void SetNarrowText(std::string_view, std::span<const DWORD> advances);
 

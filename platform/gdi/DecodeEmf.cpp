@@ -456,8 +456,7 @@ private:
     }
 
     void ReadText() {
-        constexpr unsigned advancesInPairs = 0x2000;
-        op.text.at                         = ReadPoint();
+        op.text.at         = ReadPoint();
         const size_t count = in.U32(), textAt = in.U32();
         op.options = in.U32();
         ReadOptionalBox();

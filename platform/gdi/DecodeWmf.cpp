@@ -259,9 +259,12 @@ private:
             else
                 op.options &= ~(ETO_OPAQUE | ETO_CLIPPED);
             const std::string letters = ReadLetters(count);
-            CDWordArray       advances(in.Left() >= 2 * count ? letters.size() : 0);
-            for (DWORD& advance : advances)
+            const size_t      each    = op.options & advancesInPairs ? 4 : 2;
+            CDWordArray       advances(in.Left() >= each * count ? letters.size() : 0);
+            for (DWORD& advance : advances) {
                 advance = in.I16();
+                in.Take(each - 2);
+            }
             SetNarrowText(letters, advances);
         }
         return op.kind == Op::Text;

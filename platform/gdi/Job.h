@@ -4,8 +4,14 @@
 #include "platform/gdi/Sink.h"
 
 struct DOCINFOW {
-    CString lpszDocName;
-    CString lpszOutput; // with one: that file instead of the queue
+    struct Text : CString { // also from a null pointer
+        Text() = default;
+        Text(CString text) : CString(std::move(text)) {}
+        Text(const char16_t* text) : CString(text ? text : u"") {}
+    };
+
+    Text lpszDocName;
+    Text lpszOutput; // with one: that file instead of the queue
 };
 
 // Escapes. The last two carry a count of 16 bits, and then so many bytes.

@@ -21,18 +21,51 @@ bool IsDrawing(DWORD record) {
            record == emf::AlphaBlend;
 }
 
-// All of its picture stands in comments, for a newer player.
-bool IsOnlyExtended(const Emf& file) {
-    constexpr DWORD extendedMark = 0x2B464D45; // "EMF+"
-    bool            extended     = false;
-    for (const Metafile::Record& record : file.records) {
-        if (IsDrawing(record.type))
-            return false;
-        ByteReader comment = ByteReader(file.bytes).Part(record.offset, record.size).Part(12, 4);
-        extended           = extended || (record.type == emf::Comment && comment.U32() == extendedMark);
+// Comments may hold records for a newer player. Either they draw the whole picture once more, or ordinary
+// ones draw only what the newer kind has handed over to them.
+class ExtendedRecords {
+public:
+    explicit ExtendedRecords(const Emf& file) {
+        constexpr DWORD mark = 0x2B464D45; // "EMF+"
+        for (const Metafile::Record& record : file.records) {
+            if (IsDrawing(record.type)) {
+                hasOrdinary = true;
+                drawnAlone  = false;
+            } else if (record.type == emf::Comment) {
+                ByteReader   comment = ByteReader(file.bytes).Part(record.offset + 8, record.size - 8);
+                const size_t size    = comment.U32();
+                if (comment.U32() == mark) {
+                    any = true;
+                    Read(ByteReader(comment.Block(std::min(size - 4, comment.Left()))));
+                }
+            }
+        }
     }
-    return extended;
-}
+
+    bool any = false, hasOrdinary = false;
+    bool isNeeded = false; // ordinary players lack part of the picture
+
+private:
+    void Read(ByteReader in) {
+        enum Type { Header = 0x4001, HandOver = 0x4004, FirstDrawing = 0x400A, LastDrawing = 0x401C };
+        constexpr size_t headSize = 12;
+        while (in.Left() >= headSize) {
+            const int    type = in.U16(), flags = in.U16();
+            const size_t size = in.U32();
+            in.U32();
+            if (type == Header)
+                drawsTwice = flags & 1;
+            else if (type >= FirstDrawing && type <= LastDrawing)
+                drawnAlone = true;
+            isNeeded = isNeeded || (drawnAlone && (!drawsTwice || type == HandOver));
+            if (size < headSize || !in.Take(size - headSize))
+                return;
+        }
+    }
+
+    bool drawsTwice = false;
+    bool drawnAlone = false; // no ordinary record has followed yet
+};
 
 } // namespace
 
@@ -98,7 +131,9 @@ HENHMETAFILE OpenEmf(std::vector<BYTE> bytes) {
         if (type == emf::EndOfFile)
             break;
     }
-    return file->frame.IsRectEmpty() || IsOnlyExtended(*file) ? nullptr : file;
+    const ExtendedRecords extended(*file);
+    file->isPartial = extended.isNeeded;
+    return file->frame.IsRectEmpty() || (extended.any && !extended.hasOrdinary) ? nullptr : file;
 }
 
 std::vector<BYTE> Bits(const HMETAFILE& file, bool placeable, const CRect* box, int unitsPerInch) {

@@ -493,7 +493,7 @@ bool Play(const HENHMETAFILE& file, const CRect& target, Sink& sink, const PlayO
                              100. * file->millimetres.cy / file->device.cy);
     Player           player(sink, {.pixels = file->device, .millimetres = file->millimetres}, options);
     player.state.placement = toFrame + T2DLtGeneral(target, file->frame) + options.after;
-    return player.Play(*file);
+    return player.Play(*file) && !file->isPartial;
 }
 
 } // namespace TovixDC

@@ -1,4 +1,5 @@
 #include "platform/base/Text.h"
+#include "platform/fonts/SymbolFont.h"
 #include "platform/gdi/Metafile.h"
 #include "platform/gdi/Pens.h"
 #include "platform/gdi/PixelSet.h"
@@ -227,7 +228,7 @@ private:
 
     // One byte a letter, or none when the font's code page lacks one
     static std::string Encode(const LOGFONTW& font, const CString& text) {
-        if (font.lfCharSet == SYMBOL_CHARSET) {
+        if (TovixFonts::IsSymbolFont(font)) {
             const bool fits =
                 std::ranges::all_of(text, [](char16_t code) { return code >> 8 == 0 || code >> 8 == 0xF0; });
             return fits ? std::string(text.begin(), text.end()) : std::string();

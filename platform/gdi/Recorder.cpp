@@ -123,6 +123,8 @@ void Recorder::Use(Mode mode, DWORD value) {
 }
 
 bool Recorder::Shape(const State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) {
+    if (state.rop2 == R2_NOP) // other programs draw it
+        return true;
     const Units&       units  = Begin(state);
     const T2DLtGeneral toFile = state.ToDevice() + units.fromDevice;
     fill                      = fill && state.brush->style != BS_NULL;

@@ -190,9 +190,10 @@ struct Bounds {
         if (!(discriminant >= 0))
             return;
         const double q = -(b + std::copysign(std::sqrt(discriminant), b));
-        for (const double t : {q / (3 * a), c / q})
-            if (t > 0 && t < 1)
-                Add(cubic.At(t));
+        for (const auto& [part, whole] : {std::pair(q, 3 * a), std::pair(c, q)})
+            if (std::abs(part) < std::abs(whole)) // a host may have division by zero trapped
+                if (const double t = part / whole; t > 0 && t < 1)
+                    Add(cubic.At(t));
     }
 
     template <class Curve>

@@ -1,6 +1,7 @@
 #include "platform/icm/Profile.h"
 
 #include "platform/base/Freeing.h"
+#include "platform/icm/AdobeRgb.h"
 #include "platform/icm/OlderProfiles.h"
 
 #include <lcms2.h>
@@ -69,11 +70,9 @@ void MakeOlder(cmsHPROFILE profile) {
     cmsWriteTag(profile, cmsSigRedTRCTag, curve.get()); // green and blue share it
 }
 
-std::vector<BYTE> MakeSrgbBytes(bool older = false) {
-    const std::unique_ptr<void, Freeing<cmsCloseProfile>> handle(cmsCreate_sRGBProfile());
-    if (handle && older)
-        MakeOlder(handle.get());
+using Handle = std::unique_ptr<void, Freeing<cmsCloseProfile>>;
 
+std::vector<BYTE> ToBytes(const Handle& handle) {
     cmsUInt32Number size = 0;
     if (!handle || !cmsSaveProfileToMem(handle.get(), nullptr, &size))
         throw std::bad_alloc();
@@ -85,6 +84,27 @@ std::vector<BYTE> MakeSrgbBytes(bool older = false) {
     constexpr BYTE newYear2000[] = {0x07, 0xD0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0};
     std::ranges::copy(newYear2000, bytes.begin() + dateAt);
     return bytes;
+}
+
+std::vector<BYTE> MakeSrgbBytes(bool older = false) {
+    const Handle handle(cmsCreate_sRGBProfile());
+    if (handle && older)
+        MakeOlder(handle.get());
+    return ToBytes(handle);
+}
+
+std::vector<BYTE> MakeAdobeRgbBytes() {
+    constexpr cmsCIExyY       white = {0.3127, 0.3290, 1};
+    constexpr cmsCIExyYTRIPLE primaries{{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}};
+    const std::unique_ptr<cmsToneCurve, Freeing<cmsFreeToneCurve>> curve(
+        cmsBuildGamma(nullptr, 2 + 51 / 256.));
+    cmsToneCurve* const curves[] = {curve.get(), curve.get(), curve.get()};
+    const Handle        handle(cmsCreateRGBProfile(&white, &primaries, curves));
+    const std::unique_ptr<cmsMLU, Freeing<cmsMLUfree>> name(cmsMLUalloc(nullptr, 1));
+    cmsMLUsetASCII(name.get(), "en", "US", "Adobe RGB (1998)");
+    if (handle)
+        cmsWriteTag(handle.get(), cmsSigProfileDescriptionTag, name.get());
+    return ToBytes(handle);
 }
 
 } // namespace
@@ -102,6 +122,11 @@ HPROFILE OpenMemory(std::vector<BYTE> bytes) {
 HPROFILE Srgb() {
     static const HPROFILE srgb = OpenMemory(MakeSrgbBytes());
     return srgb;
+}
+
+HPROFILE AdobeRgb() {
+    static const HPROFILE adobeRgb = OpenMemory(MakeAdobeRgbBytes());
+    return adobeRgb;
 }
 
 HPROFILE SrgbOfVersion2() {

@@ -2,6 +2,7 @@
 
 #include "platform/common/Bands.h"
 #include "platform/icm/Link.h"
+#include "platform/icm/Tones.h"
 #include "platform/icm/Translator.h"
 
 #include <cstring>
@@ -17,6 +18,9 @@ struct Transform {
 
     Recipe     recipe;
     Translator translator;
+
+    mutable std::once_flag greysMade;
+    mutable GreyTable      blackInkOfGreys;
 };
 
 namespace {
@@ -152,6 +156,14 @@ HTRANSFORM Make(const LOGCOLORSPACEW& from, const HPROFILE& to, const HPROFILE& 
 
 bool Joins(const HTRANSFORM& transform, COLORTYPE from, COLORTYPE to) {
     return transform && transform->translator.Takes(Describe(from), Describe(to));
+}
+
+const GreyTable* GetBlackInkOfGreys(const HTRANSFORM& transform) {
+    if (!Joins(transform, COLOR_RGB, COLOR_CMYK))
+        return nullptr;
+    std::call_once(transform->greysMade,
+                   [&] { transform->blackInkOfGreys = MakeBlackInkOfGreys(transform); });
+    return &transform->blackInkOfGreys;
 }
 
 HPROFILE GetDestination(const HTRANSFORM& transform) { return transform ? transform->recipe.to : nullptr; }

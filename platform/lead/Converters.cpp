@@ -7,6 +7,8 @@
 #include "platform/codecs/Streams.h"
 #include "platform/common/ChildFolder.h"
 #include "platform/lead/PictPhotos.h"
+#include "platform/lead/PictRecords.h"
+#include "platform/objects/ReadRequest.h"
 #include "platform/pixels/ColourRows.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
@@ -138,7 +140,7 @@ View TrimWhite(const View& page) {
 // A program may end well and leave no picture.
 Drawing Draw(ChildFolder& folder, std::initializer_list<Command> commands, bool trim = false) {
     for (const Command& command : commands)
-        if (folder.Run(command, {.seconds = 120}) != 0)
+        if (folder.Run(command, {}) != 0)
             return {};
     const RawData made = folder.Get("in.png");
     Drawing       picture =
@@ -168,15 +170,9 @@ Drawing DrawFine(Draws draw) {
 // itself the suite draws for screens.
 Drawing DrawWithOffice(ChildFolder& folder, const std::string& filter) {
     const auto convertTo = [&](const char* format) {
-        return Command{"soffice",
-                       "--headless",
-                       "-env:UserInstallation=file://" + folder.GetPath() + "/office",
-                       "--infilter=" + filter,
-                       "--convert-to",
-                       format,
-                       "in"};
+        return Command{"soffice", "--headless", "--infilter=" + filter, "--convert-to", format, "in"};
     };
-    if (folder.Run(convertTo("pdf"), {.seconds = 120}) != 0)
+    if (folder.Run(convertTo("pdf"), {}) != 0)
         return {};
     const Drawing fine = DrawFine([&](int dpi) {
         return Draw(
@@ -221,14 +217,29 @@ bool IsBlack(const Picture& picture) {
            ScanStored(colours, [&](auto words) { return std::ranges::all_of(words, isBlack); });
 }
 
-// The first takes only files that consist of pixels, and some others as a black box. The office suite draws
-// all but photographs.
+// The first program shows only pixels, what else there is as black. The office suite draws all but
+// photographs.
 Drawing DrawPict(ChildFolder& folder) {
-    const Drawing exact = Draw(folder, {{"convert", "pict:in", "png:in.png"}});
-    if (exact && !IsBlack(*exact))
+    const Drawing exact     = Draw(folder, {{"convert", "pict:in", "png:in.png"}});
+    const RawData stored    = folder.Get("in");
+    const Bytes   file      = stored ? stored->GetBytes() : Bytes();
+    const CSize   frame     = GetPictSize(file);
+    bool          hasPhotos = false, hasPixels = false, hasDrawings = false, pixelsFill = false;
+    const bool    isSound = ForEachPictRecord(file, [&](int opcode, Bytes data) {
+        hasPhotos   = hasPhotos || opcode == Photo;
+        hasDrawings = hasDrawings || IsPictDrawing(opcode);
+        if (IsPictPixels(opcode)) {
+            const CSize size = GetSizeOfPixels(opcode, data);
+            hasPixels        = true;
+            pixelsFill       = pixelsFill || (size.cx >= frame.cx && size.cy >= frame.cy);
+        }
+        return true;
+    });
+    if (!isSound && !hasPhotos && !hasPixels && !hasDrawings)
         return exact;
-    const RawData file = folder.Get("in");
-    if (const PictPhotos photos(file ? file->GetBytes() : Bytes()); photos.any)
+    if (exact && (hasPhotos || (!hasDrawings && (pixelsFill || !isSound))) && !IsBlack(*exact))
+        return exact;
+    if (const PictPhotos photos(file); photos.any)
         return photos.picture ? photos.picture : exact;
     const Drawing drawn = DrawWithOffice(folder, "PCT - Mac Pict");
     return drawn ? drawn : exact;
@@ -318,12 +329,13 @@ constexpr Converter converters[] = {
     {Drw, IsDrw, DrawDrw},
     {Hpgl, IsHpgl, DrawHpgl}};
 
-// Information and load follow one another, and every filter of these formats asks. A failure is kept too, as
-// long as the programs are looked for in the same places.
+// Information and load follow one another, and every filter of these formats asks. A failure holds for the
+// request that met it: by the next one, a missing program may be installed.
 struct LastConversion {
     std::mutex        mutex;
     std::vector<BYTE> file;
     std::string       searchPath;
+    unsigned          request = 0;
     Drawing           picture;
 };
 
@@ -339,11 +351,14 @@ Drawing Convert(FormatNumber format, Bytes file) {
     if (converter == std::end(converters))
         return {};
 
+    const ReadRequest     request; // all its programs share a time
+    const unsigned        number = ReadRequest::GetHelpers()->request;
     static LastConversion last;
     const char* const     variable   = std::getenv("PATH");
     const std::string     searchPath = variable ? variable : "";
-    if (const std::lock_guard lock(last.mutex);
-        searchPath == last.searchPath && std::ranges::equal(file, last.file))
+    if (const std::lock_guard lock(last.mutex); searchPath == last.searchPath &&
+                                                std::ranges::equal(file, last.file) &&
+                                                (last.picture || last.request == number))
         return last.picture;
 
     ChildFolder   folder;
@@ -352,6 +367,7 @@ Drawing Convert(FormatNumber format, Bytes file) {
     const std::lock_guard lock(last.mutex);
     last.file.assign(file.begin(), file.end());
     last.searchPath = searchPath;
+    last.request    = number;
     last.picture    = picture;
     return picture;
 }

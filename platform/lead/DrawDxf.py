@@ -82,11 +82,14 @@ Frontend(context, MatplotlibBackend(axes, adjust_figure=False), config).draw_lay
 
 
 def inches_per_unit():
-    """None: the drawing does not tell"""
+    """None: the drawing does not tell. Without a unit it is in inches or millimetres."""
     if layout.is_any_paperspace:
         return {0: 1, 1: 1 / 25.4}.get(layout.dxf.plot_paper_units)
     try:
-        return conversion_factor(InsertUnits(document.header.get("$INSUNITS", 0)), InsertUnits.Inches)
+        units = InsertUnits(document.header.get("$INSUNITS", 0))
+        if units == InsertUnits.Unitless:
+            units = InsertUnits.Millimeters if document.header.get("$MEASUREMENT", 1) else InsertUnits.Inches
+        return conversion_factor(units, InsertUnits.Inches)
     except (TypeError, ValueError):
         return None
 

@@ -3,15 +3,34 @@
 #include "platform/base/Verify.h"
 #include "platform/objects/FileHead.h"
 
+#include <atomic>
+#include <utility>
+
+static thread_local ReadRequest::Helpers helpers;
+
+ReadRequest::ReadRequest(const CString& given) : subject(given), outer(std::exchange(innermost, this)) {
+    static std::atomic<unsigned> count;
+    if (!outer) {
+        knownCause = nullptr;
+        helpers    = {++count, 0, {}};
+    }
+}
+
+ReadRequest::Helpers* ReadRequest::GetHelpers() { return innermost ? &helpers : nullptr; }
+
 std::nullptr_t ReadRequest::Refuse(const CString& name, const std::string& cause) const {
     if (!outer)
-        TCTraceError(FormatA("%s is not imported: %s", NameOf(name), cancelled ? "it was cancelled" : cause));
+        TCTraceError(FormatA("%s is not imported: %s", NameOf(name), knownCause ? knownCause : cause));
     return nullptr;
 }
 
 std::nullptr_t ReadRequest::RefuseFile(const CString& path, const std::string& cause) const {
     const std::string unreadable = WhyUnreadable(path);
     return Refuse(path, unreadable.empty() ? cause : unreadable);
+}
+
+void ReadRequest::TellLoss(const CString& name, const std::string& loss) {
+    TCTraceError(FormatA("%s is not imported whole: %s", NameOf(name), loss));
 }
 
 CString ReadRequest::FindName(const CString& name) {

@@ -4,7 +4,6 @@
 
 #include <cstddef>
 #include <string>
-#include <utility>
 
 // Hosts get null for every cause, so the log tells which it was. What fails on behalf of another request,
 // like the load of an import, is told by that one alone: each names its own. A probe is a request that does
@@ -12,11 +11,7 @@
 class ReadRequest {
 public:
     // A subject is what a picture without a name is called.
-    explicit ReadRequest(const CString& subject = {})
-        : subject(subject), outer(std::exchange(innermost, this)) {
-        if (!outer)
-            cancelled = false;
-    }
+    explicit ReadRequest(const CString& subject = {});
     ReadRequest(const ReadRequest&) = delete;
     ~ReadRequest() { innermost = outer; }
 
@@ -25,7 +20,21 @@ public:
     // Of a file whose content nobody knew: why that could not be read, or else the cause
     std::nullptr_t RefuseFile(const CString& path, const std::string& cause) const;
 
-    static void Cancel() { cancelled = true; } // the user did, while a filter asked him
+    static void TellLoss(const CString& name, const std::string& loss); // of what is imported all the same
+
+    // The cause that is told in place of all others: who reads the content knows best.
+    static void Explain(const char* cause) { knownCause = cause; }
+
+    static void Cancel() { Explain(cancelled); } // the user did, while a filter asked him
+    static bool IsCancelled() { return knownCause == cancelled; }
+
+    // The outside programs that worked for the outermost request
+    struct Helpers {
+        unsigned    request = 0; // its number
+        double      seconds = 0; // that they all took
+        std::string failure;     // to run, of the last that did: "gs is not installed"
+    };
+    static Helpers* GetHelpers(); // null: there is no request
 
 protected:
     static std::string NameOf(const CString&);
@@ -35,6 +44,8 @@ private:
     const CString            subject;
     const ReadRequest* const outer;
 
-    static inline thread_local const ReadRequest* innermost = nullptr;
-    static inline thread_local bool               cancelled = false;
+    static inline thread_local const ReadRequest* innermost  = nullptr;
+    static inline thread_local const char*        knownCause = nullptr;
+
+    static constexpr char cancelled[] = "it was cancelled";
 };

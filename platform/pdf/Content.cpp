@@ -29,10 +29,11 @@ std::vector<std::u16string_view> GetTexts(const TextRun& run) {
     return texts;
 }
 
-// Readers look for words along level and upright lines, and find the letters of any other one by one.
+// Readers look for words along lines that are about level or upright, and find the letters of any other one
+// by one.
 bool IsSlanted(const T2DLtGeneral& matrix) {
     const double across = std::abs(matrix.m11), up = std::abs(matrix.m21);
-    return std::min(across, up) > 1e-4 * std::max(across, up);
+    return std::min(across, up) > 0.03 * std::max(across, up);
 }
 
 } // namespace
@@ -195,23 +196,27 @@ void Content::Clip(bool evenOdd) {
     Paint(false, false);
 }
 
-void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last) {
-    Shade(2, {from.x, from.y, to.x, to.y}, first, last);
+void Content::Shade(T2DDblPoint from, T2DDblPoint to, std::span<const Stop> stops) {
+    Shade(2, {from.x, from.y, to.x, to.y}, stops);
 }
 
-void Content::ShadeRound(double inner, double outer, const Colour& first, const Colour& last) {
-    Shade(3, {0, 0, inner, 0, 0, outer}, first, last);
+void Content::ShadeRound(double inner, double outer, std::span<const Stop> stops) {
+    Shade(3, {0, 0, inner, 0, 0, outer}, stops);
 }
 
-void Content::Shade(int type, const std::vector<double>& places, const Colour& first, const Colour& last) {
-    if (first.space != last.space || first.spot != last.spot)
-        document.Fail(ValueError, "A shading needs two colours of one space");
+void Content::Shade(int type, const std::vector<double>& places, std::span<const Stop> stops) {
+    const Colour& first    = stops.front().colour;
+    const auto    isBeside = [&](const Stop& stop) {
+        return stop.colour.space == first.space && stop.colour.spot == first.spot;
+    };
+    if (!std::ranges::all_of(stops, isBeside))
+        document.Fail(ValueError, "A shading needs colours of one space");
     Note(first);
     Syntax shading(document);
     shading << "<</ShadingType" << type << "/ColorSpace";
     first.spot ? shading << first.spot : shading << GetSpaceName(first.space);
-    shading << "/Coords" << places << "/Extend[true true]/Function"
-            << document.parts->MakeRamp(first.Levels(), last.Levels()) << ">>";
+    shading << "/Coords" << places << "/Extend[true true]/Function" << document.parts->MakeRamps(stops)
+            << ">>";
     EndText();
     ApplyEffects();
     isBlank = false;

@@ -85,9 +85,14 @@ public:
     void Paint(bool fill, bool stroke, bool evenOdd = false);
     void Clip(bool evenOdd = false); // without a path, nothing stays visible
 
-    // Fills the clip; beyond both ends their colours go on. Those are of one space.
-    void Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last);
-    void ShadeRound(double inner, double outer, const Colour& first, const Colour& last); // around the origin
+    // Fills the clip; beyond both ends their colours go on. Those are of one space, and their places go up
+    // from 0 to 1.
+    struct Stop {
+        double place;
+        Colour colour;
+    };
+    void Shade(T2DDblPoint from, T2DDblPoint to, std::span<const Stop>);
+    void ShadeRound(double inner, double outer, std::span<const Stop>); // around the origin
 
     void Draw(const Picture&, const T2DLtGeneral& unitSquareToPage); // the top row lies at y = 1
 
@@ -147,7 +152,7 @@ private:
     void    Put(Point);
     void    SetColour(const Colour&, bool stroke);
     void    Note(const Colour&); // what the page uses
-    void    Shade(int type, const std::vector<double>& places, const Colour& first, const Colour& last);
+    void    Shade(int type, const std::vector<double>& places, std::span<const Stop>);
     void    ApplyEffects();
     void    BeginPath();
     void    MoveText(const T2DLtGeneral&);

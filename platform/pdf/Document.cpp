@@ -494,6 +494,22 @@ Syntax Document::Parts::MakeRamp(std::span<const double> first, std::span<const 
                  << ">>";
 }
 
+Syntax Document::Parts::MakeRamps(std::span<const Content::Stop> stops) {
+    if (stops.size() == 2)
+        return MakeRamp(stops[0].colour.Levels(), stops[1].colour.Levels());
+    Syntax              ramps = New();
+    std::vector<double> bounds;
+    std::vector<int>    ends;
+    for (size_t i = 1; i < stops.size(); ++i) {
+        ramps << MakeRamp(stops[i - 1].colour.Levels(), stops[i].colour.Levels());
+        if (i > 1)
+            bounds.push_back(stops[i - 1].place);
+        ends.insert(ends.end(), {0, 1});
+    }
+    return New() << "<</FunctionType 3/Domain[0 1]/Functions[" << ramps << "]/Bounds" << bounds << "/Encode"
+                 << ends << ">>";
+}
+
 Ref Document::MakeSpotColour(const CString& name, const Colour& shown) {
     std::string ink = ToUtf8(name);
     if (ink.empty()) // those without one must not share a plate
@@ -510,23 +526,30 @@ Ref Document::MakeSpotColour(const CString& name, const Colour& shown) {
     return object;
 }
 
-std::pair<Colour, Colour> Document::MixInks(const std::vector<Ref>& spots, const Mixture& first,
-                                            const Mixture& last) {
+std::vector<Colour> Document::MixInks(const std::vector<Ref>& spots, std::span<const Mixture> mixtures) {
+    const Mixture &     first = mixtures.front(), &last = mixtures.back();
     std::vector<size_t> used;
     for (size_t i = 0; i < first.levels.size(); ++i)
-        if (first.levels[i] > 0 || last.levels[i] > 0)
+        if (std::ranges::any_of(mixtures, [&](const Mixture& mixture) { return mixture.levels[i] > 0; }))
             used.push_back(i);
-    if (used.empty() || used[0] >= spots.size())
-        return {first.shown, last.shown};
-    Colour from{Colour::Spot, {}, spots[used[0]], unsigned(used.size())}, to = from;
-    if (used.size() > from.levels.size())
+    std::vector<Colour> colours;
+    if (used.empty() || used[0] >= spots.size()) {
+        std::ranges::transform(mixtures, std::back_inserter(colours), &Mixture::shown);
+        return colours;
+    }
+    if (used.size() > 1 && mixtures.size() > 2)
+        return {};
+    Colour colour{Colour::Spot, {}, spots[used[0]], unsigned(used.size())};
+    if (used.size() > colour.levels.size())
         Fail(ValueError, "Too many inks are mixed");
-    for (size_t i = 0; i < used.size(); ++i) {
-        from.levels[i] = first.levels[used[i]];
-        to.levels[i]   = last.levels[used[i]];
+    for (const Mixture& mixture : mixtures) {
+        for (size_t i = 0; i < used.size(); ++i)
+            colour.levels[i] = mixture.levels[used[i]];
+        colours.push_back(colour);
     }
     if (used.size() == 1)
-        return {from, to};
+        return colours;
+    const Colour &from = colours.front(), &to = colours.back();
 
     // Where there are no such inks: the one that changes most tells how far the way from the first to the
     // last is gone, and each channel follows it in a straight line.
@@ -547,8 +570,10 @@ std::pair<Colour, Colour> Document::MixInks(const std::vector<Ref>& spots, const
         look << channels + 1 << "-1 roll pop";
     look << "}";
 
-    from.spot = to.spot = parts->MakeMixedSpace(spots, used, first.shown.space, look);
-    return {from, to};
+    const Ref space = parts->MakeMixedSpace(spots, used, first.shown.space, look);
+    for (Colour& mixed : colours)
+        mixed.spot = space;
+    return colours;
 }
 
 // Of some inks, which count on from the spot colours to cyan, magenta, yellow and black. The program leads to

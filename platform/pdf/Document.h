@@ -103,10 +103,10 @@ public:
     // An ink with a plate of its own. Where there is none, it looks as the given colour of a device's space.
     Ref MakeSpotColour(const CString& name, const Colour& shown);
 
-    // Two mixtures, of one device's space, as colours of one space: all between them stays on the plates of
-    // its inks, and looks like what lies between the two where there are no such inks. No more than eight
-    // inks may be in them.
-    std::pair<Colour, Colour> MixInks(const std::vector<Ref>& spots, const Mixture&, const Mixture&);
+    // Mixtures, of one device's space, as colours of one space: all between them stays on the plates of its
+    // inks, and looks like what lies between two where there are no such inks. No more than eight inks may be
+    // in them. None: more than two need one ink each, if there is a spot colour among these.
+    std::vector<Colour> MixInks(const std::vector<Ref>& spots, std::span<const Mixture>);
 
     // Glyphs takes any text, and is always embedded. Western names an installed font, and takes what CanShow
     // allows; under PDF/X it is Glyphs too. Null: the face cannot be embedded.
@@ -119,7 +119,8 @@ public:
     size_t                 GetMostPlates() const; // beside the process inks
 
     // Always as Zip, with a mask of one bit or a soft one where the options have any
-    std::unique_ptr<BandedImage> StartImage(CSize, const ImageOptions&);
+    // Only one of those that are open at a time goes to the file as it comes; the others wait in memory.
+    std::unique_ptr<BandedImage> StartImage(CSize, const ImageOptions&, bool waits = false);
 
     // Handles for the option lists of fields and media; -1 as above. A picture is centred in its box, or
     // fills it.

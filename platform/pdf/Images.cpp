@@ -499,8 +499,9 @@ void Append(std::vector<BYTE>& to, const std::vector<BYTE>& more) {
 
 class ImageInBands : public BandedImage {
 public:
-    ImageInBands(Document::Parts& parts, CSize size, const ImageOptions& options)
-        : parts(parts), size(size), options(options), colours(parts.file.level), alpha(parts.file.level) {}
+    ImageInBands(Document::Parts& parts, CSize size, const ImageOptions& options, bool waits = false)
+        : parts(parts), size(size), options(options), waits(waits), colours(parts.file.level),
+          alpha(parts.file.level) {}
 
     ~ImageInBands() override {
         if (picture && !isFinished) // abandoned, and shown nowhere
@@ -526,7 +527,8 @@ public:
         if (zips)
             Append(asZip, colours.Pack(samples));
         constexpr size_t clearly = 1 << 20; // bytes
-        Send(clearly);
+        if (!waits)
+            Send(clearly);
         parts.file.ReturnSpare(std::move(samples.bytes));
         if (options.mask == ImageOptions::OneBit)
             levels = Repack(levels, 1, {1});
@@ -589,6 +591,7 @@ private:
     Document::Parts&   parts;
     const CSize        size;
     const ImageOptions options;
+    const bool         waits;
     BandPacker         colours, alpha;
     std::vector<BYTE>  mask; // packed
     Ref                picture, maskRef, spots;
@@ -699,8 +702,8 @@ Picture Document::AddLargeImage(const TovixIMG::Picture& picture, const ImageOpt
                double(view.height)};
 }
 
-std::unique_ptr<BandedImage> Document::StartImage(CSize size, const ImageOptions& options) {
-    return std::make_unique<ImageInBands>(*parts, size, options);
+std::unique_ptr<BandedImage> Document::StartImage(CSize size, const ImageOptions& options, bool waits) {
+    return std::make_unique<ImageInBands>(*parts, size, options, waits);
 }
 
 std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, const ImageOptions& given,

@@ -134,6 +134,7 @@ struct Document::Parts {
     Ref    GetState(const Effects&);
     Ref    PutProfile(Bytes, int channels);
     Syntax MakeRamp(std::span<const double> first, std::span<const double> last);
+    Syntax MakeRamps(std::span<const Content::Stop>);
     Ref    MakeMixedSpace(std::span<const Ref> spotColours, std::span<const size_t> inks, Colour::Space shown,
                           const Syntax& program);
     Ref    MakeSpace(Plates); // of these, and then of the process inks

@@ -5,6 +5,7 @@
 #include "platform/codecs/Codec.h"
 #include "platform/common/ChildFolder.h"
 #include "platform/common/CustomColours.h"
+#include "platform/objects/ReadRequest.h"
 #include "platform/postscript/PageReader.h"
 
 #include <atomic>
@@ -363,7 +364,7 @@ Raster RunRasteriser(Bytes program, const Colours& colours, Arguments options) {
         for (const CString& word : line.starts_with(u'#') ? CStringArray() : Tokenize(line, u" "))
             if (const int number = TCParseStringList(word).GetNextLong(); number > 0)
                 numbers.push_back(number);
-    if (numbers.size() < 2 || int64_t(numbers[0]) * numbers[1] > TovixIMG::Codec::GetPixelLimit())
+    if (numbers.size() < 2 || int64_t(numbers[0]) * numbers[1] > TovixIMG::Codec::GetDrawnPixelLimit())
         return page;
 
     page.size        = {numbers[0], numbers[1]};
@@ -377,7 +378,7 @@ Raster RunRasteriser(Bytes program, const Colours& colours, Arguments options) {
 // Answers what kept Ghostscript from it.
 std::string SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& device) {
     constexpr double unitsPerInch = 72 * unitsPerPoint, mostPixels = 1 << 26;
-    const double     allowed = std::min(mostPixels, 0.9 * double(TovixIMG::Codec::GetPixelLimit()));
+    const double     allowed = std::min(mostPixels, 0.9 * double(TovixIMG::Codec::GetDrawnPixelLimit()));
     const double     area    = (page.right - page.left) * (page.bottom - page.top);
     const int        dpi     = std::max(
                    1, ToInt(std::min<double>(device.GetResolution(), unitsPerInch * std::sqrt(allowed / area))));
@@ -440,8 +441,9 @@ Bytes FindProgram(Bytes bytes) {
 }
 
 void Interpret(Bytes given, stPS_CONFIG& config) {
-    const Bytes program = FindProgram(given);
-    DeviceLink  device(config);
+    const ReadRequest request; // all attempts share a time
+    const Bytes       program = FindProgram(given);
+    DeviceLink        device(config);
     device.StartPage();
     Report                report;
     std::set<std::string> lost;
@@ -481,7 +483,7 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
 HBITMAP Rasterise(Bytes given, CSize size, const PSDVSPACES& spaces) {
     const Bytes program = FindProgram(given);
     if (program.empty() || std::min(size.cx, size.cy) < 1 ||
-        int64_t(size.cx) * size.cy > TovixIMG::Codec::GetPixelLimit())
+        int64_t(size.cx) * size.cy > TovixIMG::Codec::GetDrawnPixelLimit())
         return nullptr;
     const Raster raster =
         RunRasteriser(program, {false, spaces}, {"-dFitPage", FormatA("-g%dx%d", size.cx, size.cy)});

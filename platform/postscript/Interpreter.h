@@ -17,6 +17,6 @@ void Interpret(std::span<const BYTE> program, stPS_CONFIG&);
 // The first page fitted into a size, upright, in 24 bits. Null: it failed.
 HBITMAP Rasterise(std::span<const BYTE> program, CSize, const PSDVSPACES& = {});
 
-int SetTimeLimit(int seconds); // of each child from now on; answers the previous one, at first 60
+int SetTimeLimit(int seconds); // of all children for one file from now on; answers the previous one
 
 } // namespace TovixPostScript

@@ -163,7 +163,7 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
         marks.back().kind = Mark::Other;
 
     const int64_t pixels = int64_t(size.cx) * size.cy;
-    Require(pixels <= TovixIMG::Codec::GetPixelLimit() - pixelsSent);
+    Require(pixels <= TovixIMG::Codec::GetDrawnPixelLimit() - pixelsSent);
     pixelsSent += pixels;
     Spend(pointsLeft, 16);
     std::string data = ReadStream(image, samples.rowBytes * size.cy + streamSlack);

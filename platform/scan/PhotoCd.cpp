@@ -4,6 +4,7 @@
 #include "platform/base/Text.h"
 #include "platform/codecs/Codec.h"
 #include "platform/common/ChildFolder.h"
+#include "platform/objects/ReadRequest.h"
 #include "platform/pixels/PixelServices.h"
 #include "platform/pixels/PixelStore.h"
 #include "platform/pixels/Quantizer.h"
@@ -128,7 +129,8 @@ int PCDphotoRec::GetLargest() const {
 
 const TovixPixels::View& PCDphotoRec::GetPixels() {
     if (!decoded) {
-        int tried = std::min(resolution, GetLargest());
+        const ReadRequest request; // all attempts share a time
+        int               tried = std::min(resolution, GetLargest());
         do
             decoded = Decode(file->GetBytes(), tried);
         while (decoded->IsEmpty() && --tried >= baseResolution);

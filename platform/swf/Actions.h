@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-namespace swf {
+namespace TovixSWF {
 
 // The byte code of scripts. Operands are pushed left to right, but arguments and array items last to first,
 // and then their count. Setting leaves nothing on the stack; every call leaves a value.
@@ -96,4 +96,4 @@ constexpr bool HasData(Action action) { return uint8_t(action) >= 0x80; }
 // The kinds of values in a Push. A double has its two halves swapped.
 enum class Pushed : uint8_t { Text, Float, Null, Undefined, Register, Truth, Double, Whole, Pool8, Pool16 };
 
-} // namespace swf
+} // namespace TovixSWF

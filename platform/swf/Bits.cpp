@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-namespace swf {
+namespace TovixSWF {
 
 namespace {
 
@@ -182,4 +182,4 @@ BitWriter& BitWriter::Colours(const ColourTransform& colours) {
     return Align();
 }
 
-} // namespace swf
+} // namespace TovixSWF

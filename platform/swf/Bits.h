@@ -4,7 +4,7 @@
 
 #include <span>
 
-namespace swf {
+namespace TovixSWF {
 
 // Bit fields run from the highest bit; everything else starts on a whole byte and is little-endian. After the
 // first read beyond the end all others give 0, so one test of IsBad at the end is enough.
@@ -72,4 +72,4 @@ private:
     int      count   = 0; // of those bits, below 8
 };
 
-} // namespace swf
+} // namespace TovixSWF

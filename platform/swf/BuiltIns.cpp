@@ -13,7 +13,7 @@
 #include <locale.h>
 #include <numbers>
 
-namespace swf {
+namespace TovixSWF {
 namespace {
 
 Value Unwrapped(const Value& value) {
@@ -565,4 +565,4 @@ void InstallBuiltIns(Interpreter& machine) {
     InstallStage(machine);
 }
 
-} // namespace swf
+} // namespace TovixSWF

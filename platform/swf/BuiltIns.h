@@ -1,6 +1,6 @@
 #pragma once
 
-namespace swf {
+namespace TovixSWF {
 
 class Interpreter;
 
@@ -10,4 +10,4 @@ void InstallBuiltIns(Interpreter&);
 // For the one above: MovieClip, Key, Mouse, Color, TextFormat, and names that are only told to be missing
 void InstallStage(Interpreter&);
 
-} // namespace swf
+} // namespace TovixSWF

@@ -13,7 +13,7 @@
 #include <set>
 
 // One pass. Jumps are relative, so the code of an expression can be kept aside and put where it is needed.
-namespace swf {
+namespace TovixSWF {
 namespace {
 
 using enum Action;
@@ -862,4 +862,4 @@ private:
 
 CompiledScript Compile(std::u16string_view source) { return Compiler(source).Run(); }
 
-} // namespace swf
+} // namespace TovixSWF

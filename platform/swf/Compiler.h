@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-namespace swf {
+namespace TovixSWF {
 
 struct CompiledScript {
     Bytes code;       // with its closing 0; no bytes at all after an error
@@ -16,4 +16,4 @@ struct CompiledScript {
 // array items are worked out last to first, as the byte code wants them.
 CompiledScript Compile(std::u16string_view source);
 
-} // namespace swf
+} // namespace TovixSWF

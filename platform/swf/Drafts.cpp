@@ -5,7 +5,7 @@
 
 #include <numbers>
 
-namespace swf {
+namespace TovixSWF {
 
 T2DLtGeneral MatrixParts::Join() const {
     T2DLtGeneral matrix(scaleX, skewX, 0, skewY, scaleY, 0);
@@ -122,4 +122,4 @@ Sprite TimelineDraft::Finish(bool withOpenFrame) && {
     return {std::move(frames)};
 }
 
-} // namespace swf
+} // namespace TovixSWF

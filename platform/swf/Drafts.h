@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 // The parts of a movie while they are being built, in whatever order their pieces come
-namespace swf {
+namespace TovixSWF {
 
 // Scale and skew, which are the matrix's entries; then the turn, anticlockwise; then the move
 struct MatrixParts {
@@ -65,4 +65,4 @@ private:
     int                          mostDepth = 0;
 };
 
-} // namespace swf
+} // namespace TovixSWF

@@ -9,7 +9,7 @@
 #include <bit>
 #include <cmath>
 
-namespace swf {
+namespace TovixSWF {
 namespace {
 
 using Word = std::u16string_view;
@@ -653,4 +653,4 @@ void Interpreter::Run(std::span<const BYTE> code, Clip& clip) {
     Guard([&] { Execution(*this, clip).Run(code); });
 }
 
-} // namespace swf
+} // namespace TovixSWF

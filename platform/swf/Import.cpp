@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <set>
 
-namespace swf {
+namespace TovixSWF {
 
 namespace {
 
@@ -126,4 +126,4 @@ std::optional<Imported> Import(std::span<const BYTE> file, int& nextId) {
     return Copier(*movie, layout).Copy();
 }
 
-} // namespace swf
+} // namespace TovixSWF

@@ -11,7 +11,7 @@
 #include <set>
 #include <utility>
 
-namespace swf {
+namespace TovixSWF {
 namespace {
 
 using Word = std::u16string_view;
@@ -570,4 +570,4 @@ void Interpreter::Tell(Word object, Word event) {
     });
 }
 
-} // namespace swf
+} // namespace TovixSWF

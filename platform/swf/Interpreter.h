@@ -9,7 +9,7 @@
 #include <random>
 #include <set>
 
-namespace swf {
+namespace TovixSWF {
 
 class Execution;
 
@@ -156,4 +156,4 @@ private:
 
 CString NumberText(double); // with 15 digits
 
-} // namespace swf
+} // namespace TovixSWF

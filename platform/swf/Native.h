@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace swf {
+namespace TovixSWF {
 
 using Word   = std::u16string_view;
 using Call   = const Invocation&;
@@ -58,4 +58,4 @@ inline int ToTwips(double pixels) {
     return std::isfinite(pixels) ? RoundHalfUp(std::clamp(pixels * TwipsPerPixel, -reach, reach)) : 0;
 }
 
-} // namespace swf
+} // namespace TovixSWF

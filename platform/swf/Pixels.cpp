@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace swf {
+namespace TovixSWF {
 
 namespace {
 
@@ -41,7 +41,7 @@ Bytes JoinJpeg(const Bytes& data) {
 // From version 8 on it may be a PNG or a GIF as well.
 std::optional<Pixels> UnpackJpeg(const Bitmap& bitmap, int64_t mostPixels) {
     using namespace TovixIMG;
-    const swf::Bytes file = JoinJpeg(bitmap.data);
+    const TovixSWF::Bytes file = JoinJpeg(bitmap.data);
     for (const Codec* codec : {&LibJPEG::GetCodec(), &LibPNG::GetCodec(), &LibGif::GetCodec()}) {
         const auto info = codec->Probe(file);
         if (!info || int64_t(info->width) * info->height > mostPixels)
@@ -165,4 +165,4 @@ Bitmap Pack(Pixels pixels, int quality) {
     return jpeg && jpeg->data.size() + jpeg->alphaPlane.size() < bitmap.data.size() ? *jpeg : bitmap;
 }
 
-} // namespace swf
+} // namespace TovixSWF

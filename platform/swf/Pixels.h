@@ -6,7 +6,7 @@ namespace TovixIMG {
 struct Picture;
 }
 
-namespace swf {
+namespace TovixSWF {
 
 // Blue, green, red and straight alpha; the top row first, rows without gaps
 struct Pixels {
@@ -25,4 +25,4 @@ void Unpremultiply(Pixels&); // the first gives back what this was given
 // Without loss but that of premultiplying; with a quality from 1 to 100 as a JPEG, where that is smaller
 Bitmap Pack(Pixels, int quality = 0);
 
-} // namespace swf
+} // namespace TovixSWF

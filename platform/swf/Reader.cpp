@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <memory>
 
-namespace swf {
+namespace TovixSWF {
 
 namespace {
 
@@ -782,11 +782,11 @@ std::optional<Bytes> LoadBytes(const CString& path) {
     }
 }
 
-} // namespace swf
+} // namespace TovixSWF
 
 bool TCSWFHeader::ParseFile(const CString& path) {
-    const std::optional<swf::Movie> movie = swf::ReadFile(path);
-    const CRect                     stage = movie ? movie->stage : CRect();
-    size = {stage.Width() / swf::TwipsPerPixel, stage.Height() / swf::TwipsPerPixel};
+    const std::optional<TovixSWF::Movie> movie = TovixSWF::ReadFile(path);
+    const CRect                          stage = movie ? movie->stage : CRect();
+    size = {stage.Width() / TovixSWF::TwipsPerPixel, stage.Height() / TovixSWF::TwipsPerPixel};
     return movie.has_value();
 }

@@ -5,7 +5,7 @@
 
 #include <span>
 
-namespace swf {
+namespace TovixSWF {
 
 constexpr size_t MostMovieBytes = size_t(256) << 20; // unpacked
 
@@ -33,7 +33,7 @@ struct Layout {
 
 std::optional<Movie> Read(std::span<const BYTE> file, Layout&);
 
-} // namespace swf
+} // namespace TovixSWF
 
 // The size of a movie's stage, in pixels
 class TCSWFHeader {

@@ -1,6 +1,6 @@
 #include "platform/swf/Records.h"
 
-namespace swf {
+namespace TovixSWF {
 
 Colour ColourTransform::ApplyTo(Colour colour) const {
     const auto channel = [&](int i, int64_t value) {
@@ -18,4 +18,4 @@ ColourTransform ColourTransform::operator+(const ColourTransform& after) const {
     return both;
 }
 
-} // namespace swf
+} // namespace TovixSWF

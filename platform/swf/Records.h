@@ -10,7 +10,7 @@
 
 // A movie as plain values: what the reader gives and the writer takes. Lengths are twips, y runs down, and
 // depths are those of the file, which count from 1. Texts are UTF-8 whatever the version.
-namespace swf {
+namespace TovixSWF {
 
 using Bytes = std::vector<BYTE>;
 
@@ -344,4 +344,4 @@ struct Movie {
     }
 };
 
-} // namespace swf
+} // namespace TovixSWF

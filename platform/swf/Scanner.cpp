@@ -4,7 +4,7 @@
 #include <charconv>
 #include <cmath>
 
-namespace swf {
+namespace TovixSWF {
 namespace {
 
 constexpr std::u16string_view Keywords[] = {
@@ -157,4 +157,4 @@ Token Scanner::Next() {
     return token;
 }
 
-} // namespace swf
+} // namespace TovixSWF

@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-namespace swf {
+namespace TovixSWF {
 
 struct SourceError {
     int     line;
@@ -48,4 +48,4 @@ int  DigitValue(char16_t); // 0 to 35; 36 of anything else
 double TakeDecimal(std::u16string_view&); // without a sign
 double TakeDigits(std::u16string_view&, int radix, size_t most = SIZE_MAX);
 
-} // namespace swf
+} // namespace TovixSWF

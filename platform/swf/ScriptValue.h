@@ -9,7 +9,7 @@
 #include <span>
 #include <variant>
 
-namespace swf {
+namespace TovixSWF {
 
 class Interpreter;
 class Object;
@@ -148,4 +148,4 @@ struct Clip : Object {
     Clip* GetRoot() { return GetParent() ? GetParent()->GetRoot() : this; }
 };
 
-} // namespace swf
+} // namespace TovixSWF

@@ -1,7 +1,7 @@
 #include "platform/base/Numbers.h"
 #include "platform/swf/Records.h"
 
-namespace swf {
+namespace TovixSWF {
 namespace {
 
 // Every edge with its start, whatever the runs
@@ -88,4 +88,4 @@ Shape ShapeTween::At(int ratio) const {
     return shape;
 }
 
-} // namespace swf
+} // namespace TovixSWF

@@ -1,6 +1,6 @@
 #include "platform/swf/Sketch.h"
 
-namespace swf {
+namespace TovixSWF {
 
 void Sketch::Close() {
     if (filling && pen != start)
@@ -9,7 +9,7 @@ void Sketch::Close() {
 }
 
 // Each area is a layer of its own, so that it covers the lines before it.
-void Sketch::Fill(std::optional<swf::Fill> fill) {
+void Sketch::Fill(std::optional<TovixSWF::Fill> fill) {
     Close();
     filling = fill.has_value();
     start   = pen;
@@ -57,4 +57,4 @@ Shape Sketch::Finish() const {
     return std::move(closed.shape);
 }
 
-} // namespace swf
+} // namespace TovixSWF

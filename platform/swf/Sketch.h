@@ -2,13 +2,13 @@
 
 #include "platform/swf/Records.h"
 
-namespace swf {
+namespace TovixSWF {
 
 // A shape that scripts draw edge by edge. Points are in twips.
 class Sketch {
 public:
-    void Fill(std::optional<swf::Fill>); // closes the area before it; none: no further one
-    void SetLine(std::optional<Line>);   // of the edges to come
+    void Fill(std::optional<TovixSWF::Fill>); // closes the area before it; none: no further one
+    void SetLine(std::optional<Line>);        // of the edges to come
     void MoveTo(CPoint);
     void Add(const Edge&);
 
@@ -30,4 +30,4 @@ private:
     size_t              bytes = 0;
 };
 
-} // namespace swf
+} // namespace TovixSWF

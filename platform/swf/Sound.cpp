@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-namespace swf {
+namespace TovixSWF {
 
 namespace {
 
@@ -201,4 +201,4 @@ std::optional<Sound> ReadSound(std::span<const BYTE> file) {
     return Takes(in, "RIFF") && in.Take(4) && Takes(in, "WAVE") ? ReadWave(in) : ReadMp3(ByteReader(file));
 }
 
-} // namespace swf
+} // namespace TovixSWF

@@ -7,7 +7,7 @@
 #include <chrono>
 #include <ctime>
 
-namespace swf {
+namespace TovixSWF {
 namespace {
 
 Value WithMembers(Clip* clip, Call call, const Value& members) {
@@ -175,18 +175,26 @@ void InstallUser(Interpreter& machine) {
 
 // ---- Colours, as a channel x per cent + offset
 
+int16_t ToChannel(double number) {
+    constexpr double turn = 1 << 16; // larger numbers start anew, as in all players
+    return std::isfinite(number) ? int16_t(int32_t(std::fmod(number, turn))) : 0;
+}
+
 void InstallColours(Interpreter& machine) {
     static constexpr std::pair<Word, Word> channels[] = {
         {u"ra", u"rb"}, {u"ga", u"gb"}, {u"ba", u"bb"}, {u"aa", u"ab"}};
     Object* const prototype = machine.MakeObject();
     DefineClass(machine, u"Color", *prototype, [](Call c) {
-        if (Clip* const clip = c.constructs ? c.machine.FindClip(c[0]) : nullptr)
-            c.machine.Set(*c.self.As(), u"_clip", clip, true);
+        if (c.constructs)
+            c.machine.Set(*c.self.As(), u"target", c[0], true);
         return Value();
     });
+    // The clip is looked for at each call. An empty path names none, though elsewhere it is the script's own.
     const auto method = [&](Word name, Value (*act)(Clip&, ColourTransform, Call)) {
         Define(machine, *prototype, name, [act](Call c) {
-            Clip* const clip = c.machine.Get(c.self, u"_clip").As<Clip>();
+            const Value target = c.machine.Get(c.self, u"target");
+            Clip* const clip =
+                target.IsNothing() || TextOf(c, target)->empty() ? nullptr : c.machine.FindClip(target);
             return clip ? act(*clip, clip->GetColours(), c) : Value();
         });
     };
@@ -203,11 +211,12 @@ void InstallColours(Interpreter& machine) {
         return double((r & 255) << 16 | (g & 255) << 8 | (b & 255));
     });
     method(u"setTransform", [](Clip& clip, ColourTransform colours, Call c) {
-        for (size_t i = 0; i < std::size(channels); ++i) {
-            if (const Value share = c.machine.Get(c[0], channels[i].first); !share.IsUndefined())
-                colours.multiply[i] = Clamp<int16_t>(c.machine.ToNumber(share) * 256 / 100);
-            if (const Value offset = c.machine.Get(c[0], channels[i].second); !offset.IsUndefined())
-                colours.add[i] = Clamp<int16_t>(c.machine.ToNumber(offset));
+        Object* const given = c[0].As();
+        for (size_t i = 0; given && i < std::size(channels); ++i) {
+            if (const auto share = c.machine.FindOwn(*given, channels[i].first))
+                colours.multiply[i] = ToChannel(c.machine.ToNumber(*share) * 256 / 100);
+            if (const auto offset = c.machine.FindOwn(*given, channels[i].second))
+                colours.add[i] = ToChannel(c.machine.ToNumber(*offset));
         }
         return clip.SetColours(colours), Value();
     });
@@ -411,4 +420,4 @@ void InstallStage(Interpreter& machine) {
     InstallMissing(machine);
 }
 
-} // namespace swf
+} // namespace TovixSWF

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-namespace swf {
+namespace TovixSWF {
 
 constexpr int LastCharacter = 65534, LastDepth = 65535, MostFrames = 65535;
 
@@ -85,4 +85,4 @@ constexpr uint32_t ClipEventFlag(int event) { return 1u << (event < 16 ? event ^
 // Likewise of a ButtonEvent among the conditions
 constexpr uint32_t ButtonEventFlag(int event) { return 1u << (event == 4 || event == 5 ? event ^ 1 : event); }
 
-} // namespace swf
+} // namespace TovixSWF

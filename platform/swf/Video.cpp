@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <bit>
 
-namespace swf {
+namespace TovixSWF {
 
 namespace {
 
@@ -83,4 +83,4 @@ std::optional<Video> ReadVideo(std::span<const BYTE> file) {
     return video.size.cx && video.size.cy ? std::optional(std::move(video)) : std::nullopt;
 }
 
-} // namespace swf
+} // namespace TovixSWF

@@ -4,10 +4,10 @@
 
 #include <span>
 
-namespace swf {
+namespace TovixSWF {
 
 // The pictures of an FLV file, up to where it is cut; its sound track is left out. Nothing: no such file, no
 // frames, no size, or a codec that movies cannot hold.
 std::optional<Video> ReadVideo(std::span<const BYTE> file);
 
-} // namespace swf
+} // namespace TovixSWF

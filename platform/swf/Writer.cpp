@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <bit>
 
-namespace swf {
+namespace TovixSWF {
 
 namespace {
 
@@ -459,4 +459,4 @@ std::optional<Bytes> Write(const Movie& movie) try {
     return {};
 }
 
-} // namespace swf
+} // namespace TovixSWF

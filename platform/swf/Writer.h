@@ -5,7 +5,7 @@
 
 #include <span>
 
-namespace swf {
+namespace TovixSWF {
 
 // The file, in the movie's version; packed only from version 6. A definition stands just before the frame
 // that first needs it, so what nothing places or exports is left out. A placed video shows a frame of its own
@@ -16,4 +16,4 @@ std::optional<Bytes> Write(const Movie&);
 
 void AppendTag(Bytes&, Tag, std::span<const BYTE> body);
 
-} // namespace swf
+} // namespace TovixSWF

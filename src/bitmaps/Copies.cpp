@@ -9,6 +9,10 @@
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/bitmaps/Palettes.h"
 
+#include <array>
+#include <atomic>
+#include <ranges>
+
 namespace TovixGDI {
 
 using Kernel::CPtr;
@@ -40,6 +44,29 @@ std::optional<uint64_t> FindKey(const CBitmap& bitmap, const View& view) {
         return view.transparentIndex < 0 ? std::nullopt : std::optional<uint64_t>(view.transparentIndex);
     COLORREF key;
     return bitmap.GetTransparencyColour(key) ? std::optional(GetStoredForm(view, key)) : std::nullopt;
+}
+
+std::optional<BYTE> SetClearApart(const View& to, const View& from, uint64_t key,
+                                  std::span<const RGBQUAD> entries, COLORREF colour, int old) {
+    const uint64_t colourBits = ~TovixPixels::GetStoredRows(from.layout).alpha &
+                                (IsWide(from.layout) ? 0xFF00FF00FF00FF00 : ~uint64_t(0));
+    const auto isClear = [=](uint64_t word) { return ((word ^ key) & colourBits) == 0; };
+
+    std::array<std::atomic<bool>, 256> taken{};
+    TovixPixels::StoredPass(to, from, [&](uint64_t index, uint64_t word) {
+        if (!isClear(word))
+            taken[index].store(true, std::memory_order_relaxed);
+        return index;
+    });
+    const auto unfit = [&](int entry) {
+        return std::tuple(taken[entry].load(), TovixPixels::ToColour(entries[entry]) != colour, entry != old);
+    };
+    const int entry = std::ranges::min(std::views::iota(0, int(entries.size())), {}, unfit);
+    if (taken[entry])
+        return {};
+    TovixPixels::StoredPass(to, from,
+                            [&](uint64_t index, uint64_t word) { return isClear(word) ? entry : index; });
+    return BYTE(entry);
 }
 
 CPtr<const CBitmap> MakeFullCopy(const CBitmap& bitmap) {

@@ -19,6 +19,11 @@ Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap&);
 // The stored word that means transparent in a bitmap without alpha
 std::optional<uint64_t> FindKey(const CBitmap&, const TovixPixels::View&);
 
+// What has the key in `from` gets an entry of `to` that no other pixel has: one of the colour, if it can be,
+// and of these the old one. None: all are taken.
+std::optional<BYTE> SetClearApart(const TovixPixels::View& to, const TovixPixels::View& from, uint64_t key,
+                                  std::span<const RGBQUAD> entries, COLORREF colour, int old);
+
 // Its colours, with its transparency as alpha, that of a key colour or of an entry too. An opaque one comes
 // without alpha, and a palette of greys as greys. Null when there is no memory.
 Kernel::CPtr<CLtBitmap> CopyWithAlpha(const CBitmap&);

@@ -242,7 +242,20 @@ CPtr<CBitmap> CDib::CreateResizedCloneBase(int width, int height, ResampleOption
 
 const char* CDib::GetOutputRuntimeClassName() const { return CLtBitmap::classInfo.m_lpszClassName; }
 
-bool CDib::GetProperties(IClassProperty* node) const { return CLtBitmap(*this, false).GetProperties(node); }
+// An ink plate has greys for readers of its pixels, not the colours of its table; and where alpha does not
+// count, the fourth bytes may be anything.
+CPtr<CLtBitmap> CDib::GetStoredForm() const {
+    const auto stored = Kernel::MakePtr<CLtBitmap>(*this, false);
+    if (inkPlate) {
+        stored->SetGreyScalePalette();
+        stored->CopyBitsFrom(this, CRect(0, 0, Width(), Height()));
+    } else if (HasAlphaChannel() && !IsTransparent()) {
+        stored->SetAlphaToValue(255);
+    }
+    return stored;
+}
+
+bool CDib::GetProperties(IClassProperty* node) const { return GetStoredForm()->GetProperties(node); }
 
 void CDib::Serialize(CArchive& archive) {
     CRect   clip  = GetClipRect();

@@ -6,6 +6,8 @@
 
 namespace TovixGDI {
 
+class CLtBitmap;
+
 // A device-independent bitmap as resources, metafiles and the clipboard hold it
 class CDib : public CBitmap {
     TOVIX_CLASS(CDib)
@@ -60,9 +62,10 @@ public:
                          int fromHeight, DWORD flags) const override;
 
     // Property trees keep it as a CLtBitmap, archives only its clip rectangle and colour order.
-    const char* GetOutputRuntimeClassName() const override;
-    bool        GetProperties(IClassProperty*) const override;
-    void        Serialize(CArchive&) override;
+    Kernel::CPtr<CLtBitmap> GetStoredForm() const;
+    const char*             GetOutputRuntimeClassName() const override;
+    bool                    GetProperties(IClassProperty*) const override;
+    void                    Serialize(CArchive&) override;
 
 protected:
     Kernel::CPtr<CBaseBitmap> CloneBase() const override;

@@ -148,8 +148,9 @@ bool CLtBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source, bool all
     const TovixPixels::View from  = *source;
     const int               depth = source->GetBitsPerPixel();
     const bool              grows = depth == 16 || depth == 40 || (from.alpha && depth < 32);
-    if (!CreateNoFill(from.width, from.height, grows ? 32 : depth, source->GetPalette(),
-                      source->GetPaletteSize(), Bgr, source->GetBitmapOrigin()))
+    const int               own   = grows ? 32 : from.alpha && depth == 48 ? 64 : depth;
+    if (!CreateNoFill(from.width, from.height, own, source->GetPalette(), source->GetPaletteSize(), Bgr,
+                      source->GetBitmapOrigin()))
         return false;
     ForgetTransparency();
     const TovixPixels::View to = *this;

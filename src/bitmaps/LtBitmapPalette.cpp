@@ -9,10 +9,7 @@
 #include "src/pixelops/Keys.h"
 #include "src/pixelops/PaletteBuild.h"
 
-#include <array>
-#include <atomic>
 #include <cstring>
-#include <ranges>
 
 // CLtBitmap: palettes and changes of depth
 
@@ -143,36 +140,15 @@ void CLtBitmap::MoveKeyInto(const CLtBitmap& deeper) const {
         SetAlphaFromKeyColour(deeper, from, {TovixPixels::GetStoredForm(from, transparentColour)});
 }
 
-// What is clear gets an entry that no other pixel has: one of its colour, if it can be, and of these its old
-// one. None: all are taken, or nothing could be clear.
 std::optional<BYTE> CLtBitmap::SetClearApart(const CLtBitmap& shallow) const {
-    const TovixPixels::View from = *this, to = shallow;
-    const uint64_t          colourBits = ~TovixPixels::GetStoredRows(from.layout).alpha &
-                                (IsWide(from.layout) ? 0xFF00FF00FF00FF00 : ~uint64_t(0));
-    const auto key    = FindKey(*this, from);
+    const auto key    = FindKey(*this, *this);
     COLORREF   colour = 0;
     int        old    = -1;
     if (!key || !GetTransparencyColour(colour))
         return {};
     GetTransparencyIndex(old);
-
-    const auto isClear = [=](uint64_t word) { return ((word ^ *key) & colourBits) == 0; };
-
-    std::array<std::atomic<bool>, 256> taken{};
-    TovixPixels::StoredPass(to, from, [&](uint64_t index, uint64_t word) {
-        if (!isClear(word))
-            taken[index].store(true, std::memory_order_relaxed);
-        return index;
-    });
-    const auto unfit = [&](int entry) {
-        return std::tuple(taken[entry].load(), shallow.GetPaletteColour(entry) != colour, entry != old);
-    };
-    const int entry = std::ranges::min(std::views::iota(0, shallow.GetPaletteSize()), {}, unfit);
-    if (taken[entry])
-        return {};
-    TovixPixels::StoredPass(to, from,
-                            [&](uint64_t index, uint64_t word) { return isClear(word) ? entry : index; });
-    return BYTE(entry);
+    return TovixGDI::SetClearApart(shallow, *this, *key,
+                                   {shallow.GetPalette(), size_t(shallow.GetPaletteSize())}, colour, old);
 }
 
 bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int ditherMode) {
@@ -199,16 +175,20 @@ bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int dit
     if (!result)
         return false;
 
+    // Alpha that does not count travels too: it may be switched on again.
+    const TovixPixels::View from      = *this;
+    TovixPixels::View       to        = *result;
+    const bool              fromAlpha = Describe(from.layout).alpha, getsAlpha = Describe(to.layout).alpha;
+    const bool              hadAlpha = fromAlpha && IsTransparent();
+    to.alphaCounts                   = !fromAlpha || hadAlpha;
+
     // Under a longer palette every index stays what it is, the transparent one too.
-    const TovixPixels::View from = *this, to = *result;
-    const auto              keep = [](uint64_t, uint64_t index) { return index; };
+    const auto keep = [](uint64_t, uint64_t index) { return index; };
     if (widening ? !TovixPixels::StoredPass(to, from, keep)
                  : !DitherPixels(to, from, reducing ? DitherMode(ditherMode) : DitherMode::None))
         return false;
 
-    const bool hadAlpha  = Describe(from.layout).alpha && IsTransparent(); // else its bytes mean nothing
-    const bool getsAlpha = Describe(to.layout).alpha;
-    if (getsAlpha && !hadAlpha)
+    if (getsAlpha && !fromAlpha)
         result->SetAlphaToValue(255);
     if (getsAlpha && hasTransparentColour)
         MoveKeyInto(*result);
@@ -222,7 +202,7 @@ bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int dit
     }
     TransferFromTemp(result);
     transparent       = staysTransparent;
-    transparencyKnown = staysTransparent;
+    transparencyKnown = staysTransparent || (getsAlpha && fromAlpha);
     return true;
 }
 

@@ -74,24 +74,21 @@ bool CMemoryBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source) {
 
 bool CMemoryBitmap::CreateCopy(const Kernel::CBaseBitmap& source, int bitsPerPixel, Order order,
                                bool keepsKey) {
-    const auto from = TovixIMG::PictureOf(source); // pinned: the source may be this bitmap
-    if (!CreateNoFill(from.view.width, from.view.height, bitsPerPixel, order) ||
-        !Kernel::CopyPixels(*this, from.view))
+    const auto from  = TovixIMG::PictureOf(source); // pinned: the source may be this bitmap
+    const bool plain = GetRuntimeClass() == CMemoryBitmap::GetThisClass(); // which keeps the source's depth
+    if (from.HasTransparency() && !keepsKey && !plain &&
+        !Describe(TovixPixels::GetLayout(bitsPerPixel, order)).alpha) {
+        const TovixPixels::LayoutInfo& own  = Describe(from.view.layout);
+        const bool                     grey = bitsPerPixel <= 8 || own.model == TovixPixels::Model::Grey;
+        order                               = grey ? GreyAlpha : order;
+        bitsPerPixel                        = (grey ? 16 : 32) << (own.bitsPerChannel > 8);
+    }
+    if (!CreateNoFill(from.view.width, from.view.height, bitsPerPixel, order))
         return false;
+    CopyAsSeen(*this, from);
     CopyResolution(source);
     if (!from.HasTransparency())
         Kernel::SetAlpha(*this, 255); // bytes that meant nothing would count here
-    if (keepsKey || !from.HasTransparency() || Describe(GetIteratorType()).alpha)
-        return true;
-
-    const TovixPixels::View seen =
-        TovixIMG::NewPixels({TovixPixels::Layout::Bgr32, from.view.width, from.view.height});
-    const auto levels = Kernel::MakePtr<CMemoryBitmap>(from.view.width, from.view.height, 8, Grey);
-    if (seen.IsEmpty())
-        return false;
-    CopyAsSeen(seen, from);
-    Kernel::StripAlpha(*levels, seen);
-    SetAlpha(levels.get()); // where there is a place for it
     return true;
 }
 

@@ -80,6 +80,19 @@ bool CMonoBitmap::Copy(const CMonoBitmap* source) {
            CopyBitsFrom(source, CRect(0, 0, Width(), Height()));
 }
 
+// Greys instead of a palette, one of which can stand for the clear entry if it is free
+bool CMonoBitmap::CopyAroundEntry(const Kernel::CBaseBitmap& source) {
+    const TovixPixels::View from = source;
+    const int               key = from.transparentIndex, depth = Describe(from.layout).bitsPerPixel;
+    if (&source == this || !IsPalette(from.layout) || key < 0 || !CreateCopy(source, depth, Bgr, true))
+        return false;
+    const auto greys  = TovixPixels::GreyPalette(depth);
+    const auto colour = TovixPixels::ToColour(from.UsablePalette()[key]);
+    if (const auto entry = SetClearApart(*this, from, key, greys, colour, -1))
+        transparentColour = TovixPixels::ToColour(greys[*entry]);
+    return transparentColour.has_value();
+}
+
 // The greys of a grey source stay as they are, and so does its transparent one.
 bool CMonoBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source) {
     COLORREF   key;
@@ -87,7 +100,7 @@ bool CMonoBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source) {
     const bool keyed = grey && source->GetTransparencyColour(key);
     transparentColour.reset();
     if (!grey)
-        return CMemoryPicture::CreateFromBaseBitmap(source);
+        return (source && CopyAroundEntry(*source)) || CMemoryPicture::CreateFromBaseBitmap(source);
     const auto layout = source->GetIteratorType();
     if (!CreateCopy(*source, Describe(layout).bitsPerPixel, TovixPixels::GetColourOrder(layout), keyed))
         return false;
@@ -136,10 +149,13 @@ TovixPixels::View CMonoBitmap::GetView() const {
             *transparentColour == PALETTEINDEX(level))
             view.transparentIndex = level;
     } else if (transparentColour && IsPalette(view.layout)) {
-        const auto greys = view.UsablePalette();
-        const auto found = std::ranges::find(greys, *transparentColour, TovixPixels::ToColour);
-        if (found != greys.end())
-            view.transparentIndex = int(found - greys.begin());
+        const auto   greys = view.UsablePalette();
+        const size_t found =
+            *transparentColour >> 24
+                ? BYTE(*transparentColour)
+                : std::ranges::find(greys, *transparentColour, TovixPixels::ToColour) - greys.begin();
+        if (found < greys.size())
+            view.transparentIndex = int(found);
     }
     return view;
 }

@@ -56,6 +56,7 @@ protected:
     Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;
 
 private:
+    bool     CopyAroundEntry(const Kernel::CBaseBitmap&);
     CBitmap* RefreshMask(bool wanted) const;
 
     std::optional<COLORREF>           transparentColour;

@@ -4,6 +4,7 @@
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/common/NamedColours.h"
+#include "platform/icm/Tones.h"
 #include "platform/objects/Fields.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/colour/CMYKColour.h"
@@ -123,13 +124,15 @@ DWORD CColour::_GetRGB(const CGDIColourTransform* transform) const {
 }
 
 DWORD CColour::_GetKYMC(const CGDIColourTransform* transform) const {
-    const DWORD rgb  = GetRGB();
-    const DWORD kymc = ColourChain(transform, COLOR_RGB, COLOR_CMYK)(rgb);
+    const DWORD       rgb = GetRGB();
+    const ColourChain chain(transform, COLOR_RGB, COLOR_CMYK);
 
-    // Greys print on the black plate alone, so that text needs no register. What is black ink alone already
-    // keeps its strength.
+    // Greys print on the black plate alone, so that text needs no register.
     const bool neutral = IsGrey(rgb) && rgb >> 24 == 0;
-    if (!neutral || kymc == BlackOf(kymc))
+    if (neutral && chain.IsManaged())
+        return (*TovixICM::GetBlackInkOfGreys(chain.GetHTransform()))[RedOf(rgb)];
+    const DWORD kymc = chain(rgb);
+    if (!neutral || kymc == BlackOf(kymc)) // what is black ink alone already keeps its strength
         return kymc;
     return 255u - CMYKToGrey(CyanOf(kymc), MagentaOf(kymc), YellowOf(kymc), BlackOf(kymc));
 }

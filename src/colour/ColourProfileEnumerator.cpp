@@ -1,6 +1,7 @@
 #include "src/colour/ColourProfileEnumerator.h"
 
 #include "platform/base/Host.h"
+#include "platform/base/ProcessEnd.h"
 #include "platform/common/FileSystemWatcher.h"
 #include "platform/objects/File.h"
 #include "src/colour/ColourProfile.h"
@@ -34,7 +35,8 @@ CColourProfileEnumerator::CColourProfileEnumerator() {
 CColourProfileEnumerator::~CColourProfileEnumerator() { StopMonitorICCDirectory(); }
 
 CColourProfileEnumerator& CColourProfileEnumerator::Instance() {
-    static CColourProfileEnumerator instance;
+    static CColourProfileEnumerator    instance;
+    [[maybe_unused]] static const bool ends = AtProcessEnd([] { instance.StopMonitorICCDirectory(); });
     return instance;
 }
 

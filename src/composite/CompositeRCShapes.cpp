@@ -8,6 +8,7 @@
 #include "src/colour/DrawMode.h"
 #include "src/composite/CompositeShape.h"
 #include "src/fills/meshes/FillDiscreteMesh.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/pixelops/Alpha.h"
 #include "src/render/DrawingSessions.h"
 #include "src/render/StateCopy.h"
@@ -47,8 +48,9 @@ bool CCompositeRC::IsTransparentPen() const {
     const CGDIPen&    pen   = *CurrentPen();
     const CLineStyle& style = *pen.GetLineStyle();
     return !pen.IsNone() &&
-           (pen.IsTransparent() || HasAlphaOn(*this, *pen.GetFill()) || style.IsStroke() ||
-            style.HasValidPressureProfile() || HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
+           (!pen.GetTransparency()->IsNone() || HasAlphaOn(*this, *pen.GetFill()) || style.IsStroke() ||
+            (style.HasValidPressureProfile() && (IsMeshApplied() || !VariesInWidthAlone(style))) ||
+            HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
 }
 
 // ---- The way of a shape
@@ -157,7 +159,13 @@ void CCompositeRC::DrawLine(const Shape& shape, const ShapeWay& way) {
     } else if (way.path == ShapeWay::AsLine) {
         DrawNatively(shape, CGDIBrush::GetNull(), CurrentPen());
     } else {
-        GenerateStroke(*FineShape(this, *shape.points), *shape.counts, shape.closed);
+        const FineShape path(this, *shape.points);
+        if (!VariesInWidthAlone(*LineStyle()))
+            return GenerateStroke(*path, *shape.counts, shape.closed);
+        const T2DPolyPolygon  line = GetPressureOutline(*LineStyle(), GetCurrentTransform(), *path,
+                                                        *shape.counts, shape.closed, GetDeviceCurveFlatness());
+        const FillModeSession winding(*this, WINDING);
+        LineStylePolyPolygon(line.points, line.counts);
     }
 }
 

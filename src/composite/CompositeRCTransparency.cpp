@@ -349,10 +349,11 @@ auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
 }
 
 void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
-    const CRect area = ToDevice(rect);
-    const auto  page = GetCoverage().begin();
+    const CRect  area  = ToDevice(rect);
+    const double pixel = GetDeviceDpi() / GetSettingsInForce().GetRasterDpi();
+    const auto   page  = GetCoverage().begin();
     if (std::any_of(page + pageCovers, page + goCovers,
-                    [&](const CRect& earlier) { return CRect().IntersectRect(earlier, area); }))
+                    [&](const CRect& earlier) { return HidesEarlier(earlier, area, pixel); }))
         OutputWarning(LoadLocalisedString(lostGroundText));
 }
 
@@ -535,8 +536,6 @@ bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& mak
         FitRaster(coarse, {1 << 20, GetPictureLimit().side});
         band = {coarse, {CPoint(), coarse}};
         passes.KeepPlates(MakeOnPlates(passes, make));
-    } else {
-        passes.KeepPlates({});
     }
     for (int top = 0; top < size.cy; top += rows) {
         band                 = {size, {0, top, size.cx, std::min(top + rows, size.cy)}};

@@ -11,6 +11,9 @@ CRect CCoverageRC::ToDevice(const CRect& rect) const {
         area = GetMeshStackTransformedArea(area, true);
     area = GetCurrentTransform().ApplyTo(area, false);
     area.NormalizeRect();
+    if (const T2DPolyPolygon* const clip = GetClipArea();
+        clip && !clip->IsEmpty() && !(GetDevice() && GetDevice()->HasFeatheredClipArea()))
+        area.IntersectRect(area, GetViewTransform().ApplyToMaxRect(clip->GetBBox()));
     return area;
 }
 

@@ -4,7 +4,7 @@
 
 namespace TovixGDI {
 
-// Remembers where it has drawn, on all its pages. Rectangles are logical.
+// Remembers where it has drawn within its clips, on all its pages. Rectangles are logical.
 class CCoverageRC : public CRenderContext {
 public:
     explicit CCoverageRC(RC_ColourOrder order) : CRenderContext(order) {}

@@ -8,6 +8,7 @@
 #include "src/devices/Blend.h"
 #include "src/devices/MapSource.h"
 #include "src/fills/FillTween.h"
+#include "src/fills/NeutralFill.h"
 #include "src/fills/PaperTexture.h"
 #include "src/fills/Transparency.h"
 #include "src/pixelops/TransparencyAttributes.h"
@@ -111,6 +112,11 @@ Fill::BlendMode CBaseBitmapDevice::GetBlendMode() const {
     return GetBlendModeThrough(state.drawMode, state.fill->GetBlendMode());
 }
 
+Kernel::CPtr<CFill> CBaseBitmapDevice::MakeNeutralFill(const CFill& fill) const {
+    const bool blends = GetModel() == Model::Cmyk && !(state.flags & RC_Flags::IgnoreBlendModes);
+    return blends ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::Stays) : nullptr;
+}
+
 const CFill* CBaseBitmapDevice::SetFill(const CFill* fill) {
     const CFill* const previous = CDevice::SetFill(fill);
     own.plainColour             = fill && fill->IsSolid() && !fill->HasAlphaChannel();
@@ -119,8 +125,10 @@ const CFill* CBaseBitmapDevice::SetFill(const CFill* fill) {
 
     const bool processed = state.drawMode || state.reColour || state.shade != 0 || state.colourTransform ||
                            (state.colourAttributes && state.colourAttributes->IsSet());
-    const auto forDevice = processed ? ProcessDeviceColour(fill->GetLastColour(), IsCMYK()) : nullptr;
-    own.colour           = GetPixelWord(forDevice ? *forDevice : *fill->GetLastColour(), GetModel(), nullptr);
+    const auto           neutral   = MakeNeutralFill(*fill);
+    const CColour* const colour    = (neutral ? neutral.get() : fill)->GetLastColour();
+    const auto           forDevice = processed ? ProcessDeviceColour(colour, IsCMYK()) : nullptr;
+    own.colour                     = GetPixelWord(forDevice ? *forDevice : *colour, GetModel(), nullptr);
     return previous;
 }
 
@@ -241,8 +249,11 @@ bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transf
         return false;
     const FillDrawing drawing = DescribeFill(transform, logicalBox);
     rule.fillAlpha            = state.fill->HasAlphaChannel(drawing);
-    if (!std::exchange(maps.skipFill, false) || !maps.fill)
-        return PrepareSource(content.fill, *state.fill, drawing, GetSpanFormat(), content.area);
+    if (!std::exchange(maps.skipFill, false) || !maps.fill) {
+        const auto neutral = MakeNeutralFill(*state.fill);
+        return PrepareSource(content.fill, neutral ? *neutral : *state.fill, drawing, GetSpanFormat(),
+                             content.area);
+    }
 
     CRect shown = transform.ApplyToMaxRect(logicalBox);
     ApplyClipping(shown);

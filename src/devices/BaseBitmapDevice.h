@@ -140,6 +140,7 @@ protected:
 
 private:
     FilterType            GetFilterUnder(const T2DLtGeneral&) const;
+    Kernel::CPtr<CFill>   MakeNeutralFill(const CFill&) const; // null: its greys are right for the surface
     Kernel::CPtr<CBitmap> CreateMap(SpanFormat, bool withPlane) const;
     bool                  PaintMap(Kernel::CPtr<CBitmap>& map, const CFill*, const FillDrawing&, SpanFormat);
 

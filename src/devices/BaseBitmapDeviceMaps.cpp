@@ -55,7 +55,9 @@ bool CBaseBitmapDevice::CreateFillMap(const T2DLtGeneral& toMap) {
         return true;
     const CRect logicalBox = toMap.GetInverse().ApplyToMaxRect(CRect(CPoint(), own.blendingRect.Size()));
     maps.fillOrigin.reset();
-    return PaintMap(maps.fill, state.fill, DescribeFill(toMap, logicalBox), GetSpanFormat());
+    const auto neutral = state.fill ? MakeNeutralFill(*state.fill) : nullptr;
+    return PaintMap(maps.fill, neutral ? neutral.get() : state.fill, DescribeFill(toMap, logicalBox),
+                    GetSpanFormat());
 }
 
 bool CBaseBitmapDevice::CreateTransparencyMap(const T2DLtGeneral& toMap) {

@@ -20,6 +20,7 @@
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/DrawingLineRendererRC.h"
 #include "src/render/DrawingSessions.h"
+#include "src/text/PictureName.h"
 
 #include <algorithm>
 
@@ -123,6 +124,7 @@ void CBitmapRC::DoDrawBitmap(const CBitmap* picture, const CRect& rect, const CS
             DrawBitmapAsFill(*picture, SnapToPixels(rect, GetCurrentTransform()));
     } catch (const std::exception&) {
         device->SetTransparencyMaskBitmap(nullptr);
+        device->OutputWarning(DescribeUndrawnPicture(name));
         DrawPictureBox(rect, name, true);
     }
 }

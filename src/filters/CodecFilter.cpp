@@ -119,7 +119,9 @@ bool CodecFilter::Save(RawData& file, const CBitmap* bitmap, const tagExportInfo
     if (!bitmap || !settings)
         return SaveRequest::Refuse("there is no bitmap, or there are no settings");
     TovixIMG::Picture picture = TovixIMG::PictureOf(*bitmap);
-    ExportOptions     options = *settings;
+    picture.xResolution       = bitmap->GetSafeXResolution();
+    picture.yResolution       = bitmap->GetSafeYResolution();
+    ExportOptions options     = *settings;
     BeforeEncoding(picture, options, *settings);
     file = codec.Encode(picture, options);
     if (file)

@@ -48,8 +48,8 @@ public:
 
     static bool     IsQuietMode(); // filters ask nothing; during a file's load, that load's own flag
     static void     SetQuietMode(bool);
-    static unsigned GetImageSizeLimit(); // pixels; 0: none
-    static void     SetImageSizeLimit(unsigned);
+    static unsigned GetImageSizeLimit();         // pixels; 0: none
+    static void     SetImageSizeLimit(unsigned); // for Import, and for Load of bytes whose format is given
     static bool     IsAllowCMYK();
     static bool     SetAllowCMYK(bool);
     static bool     IsAllow16bps();
@@ -231,7 +231,8 @@ public:
     static Kernel::CPtr<const CBitmap> CreateExportBitmap(const CBitmap*, const tagExportInfo*,
                                                           const Filter*);
 
-    // Asks the user for other settings of the bitmap's container format. Null: cancelled, or nothing to do.
+    // Asks the user for another size and other settings of the bitmap's container format. Null: cancelled, or
+    // neither size nor pixel format is to change, whatever the compression.
     Bitmap ConvertBitmap(const CBitmap*, RawData& file);
 
     static Bitmap ResizeBitmap(const CBitmap*, CSize, bool exact); // not exact: to fit into it

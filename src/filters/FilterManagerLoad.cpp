@@ -3,6 +3,7 @@
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
+#include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
 #include "src/metafile/TMetaFile.h"
 
@@ -13,20 +14,15 @@ using LtBitmap = FilterManager::LtBitmap;
 
 namespace {
 
+constexpr const char* noFilter = "no filter has the format that was asked for";
+
 std::atomic<bool>                quietMode = false;
 thread_local std::optional<bool> quietLoad;
 
 // A file's load has its own flag, and leaves quiet mode off.
-class QuietLoad {
-public:
-    explicit QuietLoad(bool quiet) : outer(std::exchange(quietLoad, quiet)) {}
-    ~QuietLoad() {
-        quietLoad = outer;
-        quietMode = false;
-    }
-
-private:
-    std::optional<bool> outer;
+struct FileLoad : QuietLoad {
+    using QuietLoad::QuietLoad;
+    ~FileLoad() { quietMode = false; }
 };
 
 // step(filter) for the first filter, if there is one, and then for the others, until one answers
@@ -79,6 +75,8 @@ tagImportInfo Subsampled(int halvings) {
 // By the filter of that format, else by any
 Bitmap LoadNamed(FilterManager& manager, Filter::Bytes file, const GUID& format, bool formatOnly,
                  tagImportInfo& wanted) {
+    if (format && formatOnly)
+        return manager.Load(file, format, &wanted); // which tells of a picture over the limit
     const PictureRequest request;
     Bitmap               bitmap = format ? manager.Load(file, format, &wanted) : nullptr;
     if (!bitmap && !formatOnly)
@@ -92,7 +90,7 @@ std::unique_ptr<TMetaFile> LoadDrawing(Filter* filter, const Source& source, con
     const PictureRequest request;
     auto                 drawing = filter ? filter->LoadTMF(source, wanted) : nullptr;
     if (!filter)
-        request.Refuse(name, "no filter has the format that was asked for");
+        request.Refuse(name, noFilter);
     else if (!drawing)
         request.Refuse(source);
     return drawing;
@@ -105,6 +103,9 @@ LtBitmap AtDepth(LtBitmap bitmap, int bitsPerPixel) {
 }
 
 } // namespace
+
+QuietLoad::QuietLoad(bool quiet) : outer(std::exchange(quietLoad, quiet)) {}
+QuietLoad::~QuietLoad() { quietLoad = outer; }
 
 bool FilterManager::IsQuietMode() { return quietLoad.value_or(quietMode); }
 void FilterManager::SetQuietMode(bool quiet) { quietMode = quiet; }
@@ -164,11 +165,15 @@ void FilterManager::GetPreview(const CString& path, Previews& previews, CSize bo
 }
 
 Bitmap FilterManager::Load(Filter* filter, Bytes file, tagImportInfo* wanted, DefaultImportInfo* settings) {
+    if (!filter)
+        return PictureRequest().Refuse({}, noFilter);
     return file.empty() ? nullptr : Announce(*this, LoadBy(filter, file, wanted, settings));
 }
 
 Bitmap FilterManager::Load(Filter* filter, const CString& path, tagImportInfo* wanted,
                            DefaultImportInfo* settings) {
+    if (!filter)
+        return PictureRequest().Refuse(path, noFilter);
     return Announce(*this, LoadBy(filter, path, wanted, settings));
 }
 
@@ -256,7 +261,7 @@ Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, 
     if (!name.Exists())
         return request.Refuse(path);
     const auto load = [&](Filter* filter) {
-        const QuietLoad scope(quiet);
+        const FileLoad scope(quiet);
         return LoadAs(filter, path, wanted);
     };
 

@@ -48,6 +48,10 @@ bool SaveWith(FilterManager& manager, Filter* filter, Target& target, const CBit
     if (caps.AllSupportedFormats() == Kernel::SupportedFormat::Pal1)
         settings.palette = PaletteType::Grey; // the best two colours may be equally light
 
+    const GUID format = filter->GetGuid(); // the others that lack it are known for that
+    if (IsWide(bitmap->GetIteratorType()) && (format == FormatId::Jpeg2000 || format == FormatId::HdPhoto))
+        SaveRequest::TellLoss("it has 16 bits a channel, and gets 8");
+
     CPtr<const CBitmap> onScreen;
     if (!caps.profile && settings.profile) {
         onScreen         = ToScreenColours(*bitmap, CColourProfile::OpenProfile(settings.profile));
@@ -243,10 +247,21 @@ FilterManager::Bitmap FilterManager::ConvertBitmap(const CBitmap* bitmap, RawDat
     TakeSize(settings, *bitmap);
     settings.resolution  = bitmap->GetSafeXResolution();
     settings.pixelFormat = Kernel::GetImageType(*bitmap);
-    if (CRasterExportDialog(filter, &settings, nullptr).DoModal() != IDOK || settings.Suits(*bitmap))
+    if (CRasterExportDialog(filter, &settings, nullptr).DoModal() != IDOK)
+        return nullptr;
+    const auto pixels = [&](const TCUnit& side) {
+        return std::max(RoundHalfUp(side.Get(4, settings.resolution)), 1);
+    };
+    const CSize size(pixels(settings.width), pixels(settings.height));
+    const bool  resized = size != bitmap->Size();
+    if (!resized && settings.Suits(*bitmap))
         return nullptr;
 
-    const CPtr<const CBitmap> exported = CreateExportBitmap(bitmap, &settings, filter);
+    const Bitmap scaled = resized ? CreateScaledCopy(*bitmap, size, ResampleOption::Smooth) : nullptr;
+    if (scaled)
+        scaled->SetResolution(settings.resolution, settings.resolution);
+    const CPtr<const CBitmap> exported =
+        CreateExportBitmap(resized ? scaled.get() : bitmap, &settings, filter);
     if (!exported || !filter->Save(file, exported.get(), &settings)) {
         constexpr int exclamation = 0x30;
         AfxMessageBox(LoadLocalisedString(FilterText::ConversionFailed), exclamation);

@@ -1,6 +1,7 @@
 #include "platform/base/Text.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
+#include "platform/icm/AdobeRgb.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/PictureCodecs.h"
@@ -8,7 +9,6 @@
 #include "src/colour/ColourChain.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
-#include "src/colour/ColourProfileEnumerator.h"
 #include "src/colour/ColourSpaceTransform.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/Texts.h"
@@ -83,10 +83,10 @@ HPROFILE GetWorkingProfile(const IColourManager* manager, const CBitmap& bitmap)
 
 // The space of a picture that has no profile of its own
 HPROFILE OpenNamedSpace(const CString& description) {
-    if (ImageInfo::GetColourSpace(description) == ImageInfo::Srgb)
-        return description.empty() ? nullptr : TovixICM::Srgb();
-    return CColourProfile::OpenProfile(
-        CColourProfileEnumerator::Instance().GetProfileFromDescription(description));
+    if (description.empty())
+        return nullptr;
+    return ImageInfo::GetColourSpace(description) == ImageInfo::AdobeRgb ? TovixICM::AdobeRgb()
+                                                                         : TovixICM::Srgb();
 }
 
 // Of a camera's picture too, which may only name it
@@ -132,7 +132,7 @@ CPtr<CBitmap> Filter::FinaliseImport(CBitmap* loaded, const ImageInfo& image, ta
 
     CSize size(image.width, image.height), resolution(image.xResolution, image.yResolution);
     if (!wanted)
-        bitmap->SetProfile(CColourProfile::OpenProfile(image.profile));
+        bitmap->SetProfile(OpenOwnSpace(*bitmap, image, {}));
     if (wanted) {
         if (const int halvings = wanted->GetHalvings(); halvings && !bitmap->IsSubSampled()) {
             if (IsPalette(bitmap->GetIteratorType())) {

@@ -3,12 +3,13 @@
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
-#include "platform/common/Memory.h"
 #include "platform/objects/FileHead.h"
 #include "platform/postscript/Interpreter.h"
 #include "src/filters/FormatIds.h"
 #include "src/winmetafile/EnhMetafile.h"
 #include "src/winmetafile/Metafile.h"
+
+#include <new>
 
 namespace TovixGDI {
 
@@ -18,17 +19,19 @@ namespace {
 
 constexpr const char* damagedOrRare = "it is damaged, or of a kind that is not read";
 
-} // namespace
-
-void PictureRequest::TellLoss(const CString& name, const std::string& loss) {
-    TCTraceError(FormatA("%s is not imported whole: %s", NameOf(name), loss));
+// What kept another program from drawing it, or else the cause
+std::string WhyUndrawn(const char* cause) {
+    const auto* const helpers = ReadRequest::GetHelpers();
+    return helpers && !helpers->failure.empty() ? helpers->failure : cause;
 }
+
+} // namespace
 
 std::string PictureRequest::WhyUnreadable(Filter::Bytes file, const std::string& knownCause) {
     if (file.empty())
         return "it is empty";
     const bool isEnhanced = CEnhMetafile::IsEnhMetafile(file);
-    if (isEnhanced && CEnhMetafile().FromMemory(file))
+    if (isEnhanced && TovixDC::OpenEmf({file.begin(), file.end()}))
         return "it is an enhanced metafile, which an EnhMetafileResource reads";
     if (!isEnhanced && CMetafile::IsMetafile(file) && CMetafile().FromMemory(file))
         return "it is a Windows metafile, which a MetafileResource reads";
@@ -45,7 +48,9 @@ std::string PictureRequest::WhyUnreadable(Filter::Bytes file, const std::string&
         return WhyUndecodable(info);
     }
     const bool isPostScript = !TovixPostScript::FindProgram(file).empty();
-    return codec ? damagedOrRare : isPostScript ? noPicture : "its format is unknown, or it is damaged";
+    return codec          ? damagedOrRare
+           : isPostScript ? noPicture
+                          : WhyUndrawn("its format is unknown, or it is damaged");
 }
 
 std::string PictureRequest::WhyUnreadable(const CString& path, const std::string& knownCause) {
@@ -60,10 +65,15 @@ std::string PictureRequest::WhyUnreadable(const CString& path, const std::string
 std::string PictureRequest::WhyUndecodable(const ImageInfo& image) {
     if (image.format == FormatId::Eps)
         return noPicture;
-    if (!MemoryManager::ManagedAllocate(size_t(4) * image.width * image.height))
+    const int64_t pixels = int64_t(image.width) * image.height;
+    if (Codec::Find(image.format) && pixels > Codec::GetPixelLimit())
+        return FormatA("it is too large, with %d x %d pixels", image.width, image.height);
+    // Asked without the memory manager: its head may be wrong, and sound pictures would make room for it.
+    if (!std::unique_ptr<BYTE[]>(new (std::nothrow) BYTE[4 * pixels]))
         return FormatA("there is no memory for its %d x %d pixels", image.width, image.height);
-    return Codec::Find(image.format) ? damagedOrRare
-                                     : "it is damaged, or the program that reads it is not installed";
+    return Codec::Find(image.format)
+               ? damagedOrRare
+               : WhyUndrawn("it is damaged, or the program that reads it is not installed");
 }
 
 thread_local SaveRequest* SaveRequest::outermost = nullptr;
@@ -78,13 +88,18 @@ SaveRequest::~SaveRequest() {
         outermost = nullptr;
 }
 
+std::string SaveRequest::GetSubject() {
+    return outermost && !outermost->name.empty() ? ToUtf8(outermost->name) : "A picture";
+}
+
 bool SaveRequest::Refuse(const std::string& cause) {
-    if (outermost && std::exchange(outermost->told, true))
-        return false;
-    TCTraceError(FormatA("%s is not saved: %s",
-                         outermost && !outermost->name.empty() ? ToUtf8(outermost->name) : "A picture",
-                         cause));
+    if (!outermost || !std::exchange(outermost->told, true))
+        TCTraceError(FormatA("%s is not saved: %s", GetSubject(), cause));
     return false;
+}
+
+void SaveRequest::TellLoss(const std::string& loss) {
+    TCTraceError(FormatA("%s is not saved whole: %s", GetSubject(), loss));
 }
 
 } // namespace TovixGDI

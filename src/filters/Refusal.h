@@ -25,7 +25,6 @@ public:
     static constexpr const char* noPicture = "its PostScript gives no picture";
     static std::string           WhyUndecodable(const ImageInfo&); // though its head is sound
 
-    static void TellLoss(const CString& name, const std::string& loss); // of a picture that is imported
     using ReadRequest::FindName;
 
 private:
@@ -42,10 +41,13 @@ public:
     ~SaveRequest();
 
     static bool Refuse(const std::string& cause); // false
+    static void TellLoss(const std::string& loss);
 
     static constexpr const char* noPixels = "it has no pixels";
 
 private:
+    static std::string GetSubject();
+
     CString name;
     bool    told = false;
 

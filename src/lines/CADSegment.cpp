@@ -159,10 +159,6 @@ double CLineStyleCADSegmentText::GetReach() const {
     return GetFurthestCorner(outline.GetBBox()) * std::abs(scale) + std::hypot(xOffset, yOffset);
 }
 
-double CLineStyleCADSegmentText::GetLengthAhead() const {
-    return (T2DLtScale(scale, -scale) + T2DLtRotate::Radians(angle)).ApplyToDRect(outline.GetBBox()).right;
-}
-
 size_t CLineStyleCADSegmentText::GetOutlineSize() const {
     size_t points = 0;
     for (const T2DOutline::Item& item : outline.items)

@@ -34,8 +34,6 @@ public:
     // How far from its run it may draw, if beyond the line's width
     virtual double GetReach() const { return 0; }
 
-    virtual double GetLengthAhead() const { return 0; } // how far past the middle of its run it needs room
-
     virtual size_t GetOutlineSize() const { return 0; } // in points, where it has no bound of its own
 
     // Draws one run of the path. The worker is the solid style for dashes.
@@ -146,7 +144,6 @@ public:
                                       double yOffset = 0, double scale = 1, double length = 1);
 
     double GetReach() const override;
-    double GetLengthAhead() const override;
     size_t GetOutlineSize() const override;
     void   Generate(const CLineStyle*, const CPoint*, int, bool, CLineStyleVisitor*, double) const override;
 

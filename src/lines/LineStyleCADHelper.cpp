@@ -95,18 +95,10 @@ void CLineStyleCADHelper::Walk() {
         return; // it would never get anywhere
     ChooseStart(walk);
 
-    // A label ends with the path, unless the path begins with it.
-    const double length = GetLength(path);
-    const auto   hasRoom =
-        [&](const CLineStyleCADSegment& segment, uint64_t number, std::span<const CPoint> run) {
-        const double ahead = segment.GetLengthAhead();
-        return ahead <= 0 || number == walk.firstEntry ||
-               double(walk.GetStart(number)) + GetLength(run) / 2 + ahead <= length;
-    };
     const CLineStyle* worker = cad.GetWorkerLineStyle();
     const auto        rest   = walk.Run(path, [&](uint64_t number, std::span<const CPoint> run) {
         const CLineStyleCADSegment& segment = *cad.Begin()[number % walk.lengths.size()];
-        if (IsNear(run, walk.visibleArea, walk.reach) && hasRoom(segment, number, run))
+        if (IsNear(run, walk.visibleArea, walk.reach))
             segment.Generate(worker, run.data(), int(run.size()), false, visitor, resolution);
     });
     if (!rest.empty())

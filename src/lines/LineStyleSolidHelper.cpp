@@ -55,10 +55,6 @@ ThinLines GetThinLines(CLineStyle::MultiStyle multiStyle, int width) {
     }
 }
 
-bool HasLength(std::span<const CPoint> path) {
-    return std::ranges::adjacent_find(path, std::not_equal_to()) != path.end();
-}
-
 template <class Iterator>
 Iterator FindOther(CPoint than, Iterator from, Iterator end) {
     return std::find_if(from, end, [than](CPoint point) { return point != than; });
@@ -172,7 +168,7 @@ void CLineStyleSolidHelper::Generate(const CPoint* points, int count, bool isClo
     ProcessLineEnds();
     if (HasThinLines() && !taper) // which cost many times as much
         KeepSeen();
-    if (Outline() || OutlineDot())
+    if (Outline())
         visitor->Flush();
 }
 
@@ -285,18 +281,6 @@ void CLineStyleSolidHelper::Trace(std::span<const CPoint> points) {
         EndCap(before);
 }
 
-// A line from a point to itself is its two round caps, as in PDF and PostScript.
-bool CLineStyleSolidHelper::OutlineDot() {
-    if (closed || path.size() < 2 || !HasCaps() || style.GetLineCap() != CLineStyle::Round)
-        return false;
-    SetUpVisitor();
-    const Segment dot = MakeSegment(path.front(), path.front(), {}, {1, 0});
-    StartCap(dot);
-    EndCap(dot);
-    visitor->ClosePolygon(false);
-    return true;
-}
-
 void CLineStyleSolidHelper::KeepSeen() {
     std::optional<CRect> area  = visitor->GetVisibleArea();
     const double         reach = style.GetReach();
@@ -345,11 +329,8 @@ void CLineStyleSolidHelper::SetUpVisitor() {
 
 inline CLineStyleSolidHelper::Segment CLineStyleSolidHelper::MakeSegment(CPoint from, CPoint to) const {
     const Step step = Step::Between(from, to);
-    return MakeSegment(from, to, step, step / step.Length());
-}
+    const Step unit = step / step.Length();
 
-inline CLineStyleSolidHelper::Segment CLineStyleSolidHelper::MakeSegment(CPoint from, CPoint to, Step step,
-                                                                         Step unit) const {
     Step toInner = unit.Inward() * innerWidth;
     Step toOuter = unit.Inward() * -outerWidth;
     if (nib) {

@@ -42,12 +42,10 @@ private:
     bool    Outline(); // false: the path has no two distinct points
     void    OutlineEdges();
     void    Trace(std::span<const CPoint>); // both edges of what has two distinct points
-    bool    OutlineDot();
     void    SetUpVisitor();
     void    KeepSeen();
     void    StraightenEnds();
     Segment MakeSegment(CPoint from, CPoint to) const;
-    Segment MakeSegment(CPoint from, CPoint to, Step step, Step unit) const;
     void    Add(Side, CPoint);
 
     std::span<const CPoint> PullEnds(std::span<const CPoint>, const CLineStyle::Taper&, bool isInner);

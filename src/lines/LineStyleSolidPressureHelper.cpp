@@ -1,6 +1,7 @@
 #include "src/lines/LineStyleSolidPressureHelper.h"
 
 #include "platform/base/Verify.h"
+#include "platform/geometry/Clip.h"
 #include "platform/geometry/Line.h"
 #include "src/lines/BBoxLineVisitor.h"
 #include "src/lines/DrawingLineVisitor.h"
@@ -10,6 +11,7 @@
 #include "src/lines/PressureProfile.h"
 
 #include <algorithm>
+#include <span>
 
 namespace TovixGDI {
 namespace {
@@ -31,6 +33,40 @@ double GetToneOfThin(double from, double to) {
 }
 
 } // namespace
+
+bool VariesInWidthAlone(const CLineStyle& style) {
+    if (!style.IsSolid() || !style.HasValidPressureProfile())
+        return false;
+    const CPressureProfile& profile = *style.GetPressureProfile();
+    return profile.GetScaleOpacity() * GetRange(profile) == 0 && profile.GetRangeUpper() >= 1;
+}
+
+T2DPolyPolygon GetPressureOutline(const CLineStyle& style, const T2DLtGeneral& transform,
+                                  const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
+                                  double resolution) {
+    const T2DLtGeneral back = transform.GetInverse();
+    T2DPolyPolygon     pieces;
+    const CPoint*      first = points.data();
+    for (const int count : counts) {
+        CLineStyleSolidPressureHelper line;
+        if (count > 1 && line.Expand(style, transform, first, count, closed, resolution))
+            for (const auto* side : {&line.GetOuterPolygons(), &line.GetInnerPolygons()})
+                for (const Texture::CPolygon& piece : *side) {
+                    T2DArrayPoint corners;
+                    for (const Texture::CVertex& vertex : std::span(piece.v, piece.n))
+                        corners.push_back(back.ApplyTo(T2DDblPoint(vertex.x, vertex.y)).Round());
+                    corners.AddClose();
+                    T2DPolyPolygon whole(corners);
+                    whole.Orient(1);
+                    pieces += whole;
+                }
+        first += count;
+    }
+    CRect around = pieces.GetBBox();
+    around.InflateRect(1, 1);
+    T2DShapeMan::Intersect(pieces, T2DFill::Winding, T2DPolyPolygon(around), T2DFill::EvenOdd, &pieces);
+    return pieces;
+}
 
 void CLineStyleSolidPressureHelper::Generate(const CLineStyle& style, CLineStyleVisitor* visitor,
                                              const CPoint* points, int count, bool closed,

@@ -7,6 +7,13 @@ struct T2DLEPolygon;
 
 namespace TovixGDI {
 
+// Has it a pressure profile under which it stays opaque? Then its outline tells all.
+bool VariesInWidthAlone(const CLineStyle&);
+
+// Of such lines, to be filled by winding. They have their width in the space that the transform leads to.
+T2DPolyPolygon GetPressureOutline(const CLineStyle&, const T2DLtGeneral&, const T2DArrayPoint&,
+                                  const CArray<int>& counts, bool closed, double resolution);
+
 // Draws a solid line whose width and opacity follow its pressure profile: as shaded polygons in a mask,
 // through which the pen paints.
 class CLineStyleSolidPressureHelper : public TCObject {
@@ -17,14 +24,16 @@ public:
     void Generate(const CLineStyle&, CLineStyleVisitor*, const CPoint*, int count, bool closed,
                   double resolution);
 
+    // The same, in the space that the transform leads to. False: there is nothing to see.
+    bool Expand(const CLineStyle&, const T2DLtGeneral&, const CPoint*, int count, bool closed,
+                double resolution);
+
     // In device pixels when the line was drawn, else in its own units
     const Polygons&   GetOuterPolygons() const { return outerPolygons; }
     const Polygons&   GetInnerPolygons() const { return innerPolygons; }
     const T2DDblRect& GetBounds() const { return bounds; }
 
 private:
-    bool Expand(const CLineStyle&, const T2DLtGeneral&, const CPoint*, int count, bool closed,
-                double resolution);
     void Shade(const std::vector<T2DLEPolygon>&, bool outer, bool flatEnds, double halfWidth,
                const CPressureProfile&);
 

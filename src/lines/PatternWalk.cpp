@@ -116,14 +116,6 @@ bool IsCorner(std::span<const CPoint> path, size_t i) {
 
 } // namespace
 
-int64_t PatternWalk::GetStart(uint64_t number) const {
-    const auto sum = [&](size_t entries) {
-        return std::accumulate(lengths.begin(), lengths.begin() + entries, int64_t(0));
-    };
-    const int64_t periods = number / lengths.size();
-    return periods * sum(lengths.size()) + sum(number % lengths.size()) - sum(firstEntry) - firstUsed;
-}
-
 T2DArrayPoint PatternWalk::Run(std::span<const CPoint> path, const Visit& visit) const {
     Walker walker(*this, visit);
     for (size_t i = 1; i < path.size(); ++i) {

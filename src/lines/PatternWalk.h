@@ -25,8 +25,6 @@ struct PatternWalk {
     std::optional<CRect> visibleArea;
     double               reach = 0;
 
-    int64_t GetStart(uint64_t number) const; // of a run, along the path
-
     // Gives the rest of the path if it had to stop at mostRuns; else nothing.
     T2DArrayPoint Run(std::span<const CPoint> path, const Visit&) const;
 };

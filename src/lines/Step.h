@@ -3,7 +3,10 @@
 #include "platform/base/Numbers.h"
 #include "platform/base/Rect.h"
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
+#include <span>
 
 namespace TovixGDI {
 
@@ -37,6 +40,11 @@ private:
         return int32_t(int64_t(value + (0.5 - least)) + INT32_MIN);
     }
 };
+
+// Of a path without two distinct points no line shows, whatever its caps.
+inline bool HasLength(std::span<const CPoint> path) {
+    return std::ranges::adjacent_find(path, std::not_equal_to()) != path.end();
+}
 
 // Two stretches of a curve, and no corner?
 inline bool IsSmooth(Step one, Step next) {

@@ -1,5 +1,6 @@
 #include "src/metafile/TMetaFile.h"
 
+#include "platform/base/Verify.h"
 #include "src/metafile/MetafileFiles.h"
 #include "src/metafile/RecordFields.h"
 #include "src/render/DrawingSessions.h"
@@ -56,12 +57,16 @@ T2DLtGeneral TMetaFile::GetPlacement(const CRect& destination) const {
 
 void TMetaFile::Play(CRenderContext* context, const CRect& destination, const CFill* fill,
                      const CFill* transparency, const CColourMapper*) const {
+    if (!TC_VERIFY(context))
+        return;
     const CTransformSession placed(context, GetPlacement(destination));
     root.Play(context, fill, transparency, context->CurrentColourMapper());
 }
 
 void TMetaFile::Play(IRenderTarget* target, const CRect& destination, const CFill* fill,
                      const CFill* transparency, const CColourMapper*) const {
+    if (!TC_VERIFY(target))
+        return;
     target->PushWorldTransform(GetPlacement(destination));
     const AtScopeEnd restore([&] { target->PopWorldTransform(); });
     root.Play(target, fill, transparency, nullptr, nullptr, nullptr);

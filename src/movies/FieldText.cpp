@@ -10,7 +10,7 @@
 namespace TovixGDI::player {
 namespace {
 
-constexpr int Gutter = 2 * swf::TwipsPerPixel; // between the border and the text
+constexpr int Gutter = 2 * TovixSWF::TwipsPerPixel; // between the border and the text
 
 std::string Lower(std::string text) {
     for (char& c : text)
@@ -38,12 +38,12 @@ std::optional<std::string> Attribute(const std::string& tag, std::string_view na
 } // namespace
 
 struct FieldText::Style {
-    std::string           name;
-    bool                  bold = false, italic = false, underlined = false;
-    int                   height = 0;
-    swf::Colour           colour;
-    swf::TextField::Align align = swf::TextField::Left;
-    const swf::Font*      font  = nullptr; // with advances
+    std::string                name;
+    bool                       bold = false, italic = false, underlined = false;
+    int                        height = 0;
+    TovixSWF::Colour           colour;
+    TovixSWF::TextField::Align align = TovixSWF::TextField::Left;
+    const TovixSWF::Font*      font  = nullptr; // with advances
 };
 
 struct FieldText::Letter {
@@ -53,10 +53,10 @@ struct FieldText::Letter {
 };
 
 struct FieldText::Run {
-    const Style*     style;
-    const swf::Font* font; // null: the face
-    LOGFONTW         face;
-    double           ascent, descent;
+    const Style*          style;
+    const TovixSWF::Font* font; // null: the face
+    LOGFONTW              face;
+    double                ascent, descent;
 };
 
 // Turns a text into letters that name their styles.
@@ -124,17 +124,17 @@ private:
         style.underlined |= name == "u";
         if (const std::string align = Lower(Attribute(tag, "align").value_or(""));
             name == "p" && !align.empty())
-            style.align = align == "right"     ? swf::TextField::Right
-                          : align == "center"  ? swf::TextField::Centre
-                          : align == "justify" ? swf::TextField::Justify
-                                               : swf::TextField::Left;
+            style.align = align == "right"     ? TovixSWF::TextField::Right
+                          : align == "center"  ? TovixSWF::TextField::Centre
+                          : align == "justify" ? TovixSWF::TextField::Justify
+                                               : TovixSWF::TextField::Left;
         if (name == "font") {
             style.name = Attribute(tag, "face").value_or(style.name);
             if (const std::string size = Attribute(tag, "size").value_or(""); !size.empty()) {
                 const auto pixels = ToNumber(std::string_view(size).substr(size[0] == '+'));
                 const int  base   = size[0] == '+' || size[0] == '-' ? style.height : 0;
                 if (pixels)
-                    style.height = base + std::clamp(*pixels, -1000, 1000) * swf::TwipsPerPixel;
+                    style.height = base + std::clamp(*pixels, -1000, 1000) * TovixSWF::TwipsPerPixel;
             }
             const std::string colour = Attribute(tag, "color").value_or("");
             if (const auto rgb = colour.starts_with('#') ? ToNumber(colour.substr(1), 16) : std::nullopt)
@@ -150,13 +150,13 @@ private:
     std::vector<int> open{0};
 };
 
-FieldText::FieldText(const swf::Movie& movie) : movie(movie) {
+FieldText::FieldText(const TovixSWF::Movie& movie) : movie(movie) {
     for (const auto& [id, character] : movie.characters)
-        if (const auto* const font = std::get_if<swf::Font>(&character); font && !font->advances.empty())
+        if (const auto* const font = std::get_if<TovixSWF::Font>(&character); font && !font->advances.empty())
             fonts.try_emplace({font->name, font->bold, font->italic}, font);
 }
 
-const swf::Font* FieldText::FindFont(const Style& style) const {
+const TovixSWF::Font* FieldText::FindFont(const Style& style) const {
     if (style.font && std::tie(style.font->name, style.font->bold, style.font->italic) ==
                           std::tie(style.name, style.bold, style.italic))
         return style.font;
@@ -165,9 +165,9 @@ const swf::Font* FieldText::FindFont(const Style& style) const {
 }
 
 CString FieldText::WithoutTags(const CString& markup) {
-    const swf::Movie none;
-    const FieldText  fonts(none);
-    Markup           source(fonts, {});
+    const TovixSWF::Movie none;
+    const FieldText       fonts(none);
+    Markup                source(fonts, {});
     source.Read(markup.substr(0, MostLetters), true);
     CString text;
     for (const Letter& letter : source.letters)
@@ -241,13 +241,13 @@ std::vector<FieldText::Run> FieldText::Measure(const std::vector<Style>& styles,
     return runs;
 }
 
-FieldText::Layout FieldText::LayOut(const swf::TextField& field, const swf::TextField::Look& look,
+FieldText::Layout FieldText::LayOut(const TovixSWF::TextField& field, const TovixSWF::TextField::Look& look,
                                     const CString& text, bool markup) {
     Style first{.underlined = field.underlined,
                 .height     = std::clamp(field.height, 1, 65535),
                 .colour     = look.colour,
                 .align      = field.align};
-    if (const auto* const font = movie.Find<swf::Font>(field.font)) {
+    if (const auto* const font = movie.Find<TovixSWF::Font>(field.font)) {
         first.name   = font->name;
         first.bold   = font->bold;
         first.italic = font->italic;
@@ -308,10 +308,10 @@ FieldText::Layout FieldText::LayOut(const swf::TextField& field, const swf::Text
         }
         const auto   align = runs[letters[from].style].style->align;
         const double spare = std::max(room - width, 0.);
-        const double wider = align == swf::TextField::Justify && !isLast && spaces ? spare / spaces : 0;
-        const double start = left + (align == swf::TextField::Right    ? spare
-                                     : align == swf::TextField::Centre ? spare / 2
-                                                                       : 0);
+        const double wider = align == TovixSWF::TextField::Justify && !isLast && spaces ? spare / spaces : 0;
+        const double start = left + (align == TovixSWF::TextField::Right    ? spare
+                                     : align == TovixSWF::TextField::Centre ? spare / 2
+                                                                            : 0);
         double       x     = start;
         for (size_t i = from; i < end && (look.grows || x < field.bounds.right); ++i) {
             const Run& run = runs[letters[i].style];

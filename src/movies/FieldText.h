@@ -10,14 +10,14 @@ namespace TovixGDI::player {
 
 // Letters of one style that stand in one line
 struct Words {
-    const swf::Font*    font; // null: the face
-    LOGFONTW            face;
-    int                 height = 0;
-    swf::Colour         colour;
-    CString             text;
-    std::vector<double> advances; // twips, and so are all lengths
-    T2DDblPoint         start;    // of the baseline
-    bool                underlined = false;
+    const TovixSWF::Font* font; // null: the face
+    LOGFONTW              face;
+    int                   height = 0;
+    TovixSWF::Colour      colour;
+    CString               text;
+    std::vector<double>   advances; // twips, and so are all lengths
+    T2DDblPoint           start;    // of the baseline
+    bool                  underlined = false;
 };
 
 class FieldText {
@@ -25,7 +25,7 @@ public:
     static constexpr size_t MostLetters  = 1 << 16; // of a field; the rest is not shown
     static constexpr int    UnitsPerTwip = 12;      // of the face
 
-    explicit FieldText(const swf::Movie&);
+    explicit FieldText(const TovixSWF::Movie&);
 
     struct Layout {
         std::vector<Words> words;
@@ -34,7 +34,8 @@ public:
     };
 
     // `markup`: the text has tags. <p>, <br>, <font>, <b>, <i> and <u> count, others are passed over.
-    Layout LayOut(const swf::TextField&, const swf::TextField::Look&, const CString& text, bool markup);
+    Layout LayOut(const TovixSWF::TextField&, const TovixSWF::TextField::Look&, const CString& text,
+                  bool markup);
 
     static CString WithoutTags(const CString& markup);
 
@@ -44,12 +45,12 @@ private:
     struct Letter;
     class Markup;
 
-    const swf::Font* FindFont(const Style&) const;
-    std::vector<Run> Measure(const std::vector<Style>&, std::vector<Letter>&);
-    CString          FamilyOf(const Style&);
+    const TovixSWF::Font* FindFont(const Style&) const;
+    std::vector<Run>      Measure(const std::vector<Style>&, std::vector<Letter>&);
+    CString               FamilyOf(const Style&);
 
-    const swf::Movie&                                               movie;
-    std::map<std::tuple<std::string, bool, bool>, const swf::Font*> fonts; // by name, bold and italic
+    const TovixSWF::Movie&                                               movie;
+    std::map<std::tuple<std::string, bool, bool>, const TovixSWF::Font*> fonts; // by name, bold and italic
     std::set<std::string> families; // that were asked for: each may take a search
 };
 

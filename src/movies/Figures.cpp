@@ -12,8 +12,8 @@ namespace TovixGDI::player {
 namespace {
 
 struct Stretch {
-    const swf::Run* run;
-    bool            reversed;
+    const TovixSWF::Run* run;
+    bool                 reversed;
 
     CPoint From() const { return reversed ? run->edges.back().to : run->from; }
     CPoint To() const { return reversed ? run->from : run->edges.back().to; }
@@ -29,7 +29,7 @@ CPoint Fine(CPoint from, CPoint to = {}, int thirds = 0) {
 }
 
 void Append(T2DCurve& curve, Stretch stretch) {
-    const std::vector<swf::Edge>& edges = stretch.run->edges;
+    const std::vector<TovixSWF::Edge>& edges = stretch.run->edges;
     if (curve.points.empty())
         curve.StartCurve(Fine(stretch.From()));
     for (size_t step = 0; step < edges.size(); ++step) {
@@ -81,9 +81,9 @@ Figures::Piece MakePiece(std::vector<T2DCurve> curves) {
 }
 
 // By style, in their order
-std::map<int, Figures::Piece> MakeAreas(const std::vector<swf::Run>& runs) {
+std::map<int, Figures::Piece> MakeAreas(const std::vector<TovixSWF::Run>& runs) {
     std::map<int, std::vector<Stretch>> borders;
-    for (const swf::Run& run : runs)
+    for (const TovixSWF::Run& run : runs)
         for (const bool reversed : {false, true})
             if (const int fill = reversed ? run.fill0 : run.fill1;
                 fill && run.fill0 != run.fill1 && !run.edges.empty())
@@ -98,16 +98,16 @@ std::map<int, Figures::Piece> MakeAreas(const std::vector<swf::Run>& runs) {
     return areas;
 }
 
-void AddLayer(const swf::ShapeLayer& layer, bool winding, std::vector<Figures::Piece>& pieces) {
+void AddLayer(const TovixSWF::ShapeLayer& layer, bool winding, std::vector<Figures::Piece>& pieces) {
     for (auto& [number, area] : MakeAreas(layer.runs)) {
-        const swf::Fill& fill = layer.fills[number - 1];
-        area.colour           = fill.colour;
-        area.fill             = fill.kind == swf::Fill::Solid ? nullptr : &fill;
-        area.winding          = winding;
+        const TovixSWF::Fill& fill = layer.fills[number - 1];
+        area.colour                = fill.colour;
+        area.fill                  = fill.kind == TovixSWF::Fill::Solid ? nullptr : &fill;
+        area.winding               = winding;
         pieces.push_back(std::move(area));
     }
     std::map<int, std::vector<Stretch>> paths;
-    for (const swf::Run& run : layer.runs)
+    for (const TovixSWF::Run& run : layer.runs)
         if (run.line && !run.edges.empty())
             paths[run.line].push_back({&run, false});
     for (const auto& [number, path] : paths) {
@@ -122,7 +122,8 @@ void AddLayer(const swf::ShapeLayer& layer, bool winding, std::vector<Figures::P
                 piece.colour          = piece.line->colour;
                 if (piece.line->fill) {
                     piece.colour = piece.line->fill->colour;
-                    piece.fill   = piece.line->fill->kind == swf::Fill::Solid ? nullptr : &*piece.line->fill;
+                    piece.fill =
+                        piece.line->fill->kind == TovixSWF::Fill::Solid ? nullptr : &*piece.line->fill;
                 }
             }
     }
@@ -131,12 +132,12 @@ void AddLayer(const swf::ShapeLayer& layer, bool winding, std::vector<Figures::P
 } // namespace
 
 // From the em to twips. The letters are the same for every text.
-void Figures::AddGlyph(const swf::Font& font, size_t index, const T2DLtGeneral& toTwips, swf::Colour colour,
-                       std::vector<Piece>& out) {
+void Figures::AddGlyph(const TovixSWF::Font& font, size_t index, const T2DLtGeneral& toTwips,
+                       TovixSWF::Colour colour, std::vector<Piece>& out) {
     if (index >= font.glyphs.size() || --glyphsLeft < 0)
         return;
-    const std::vector<swf::Run>& runs = font.glyphs[index];
-    const auto [known, isNew]         = glyphs.try_emplace(&runs);
+    const std::vector<TovixSWF::Run>& runs = font.glyphs[index];
+    const auto [known, isNew]              = glyphs.try_emplace(&runs);
     if (isNew)
         known->second = MakeAreas(runs)[1];
     if (known->second.curves) {
@@ -146,11 +147,11 @@ void Figures::AddGlyph(const swf::Font& font, size_t index, const T2DLtGeneral& 
     }
 }
 
-void Figures::AddText(const swf::Text& text, std::vector<Piece>& out) {
-    for (const swf::TextRun& run : text.runs) {
-        const auto* const font = movie.Find<swf::Font>(run.font);
+void Figures::AddText(const TovixSWF::Text& text, std::vector<Piece>& out) {
+    for (const TovixSWF::TextRun& run : text.runs) {
+        const auto* const font = movie.Find<TovixSWF::Font>(run.font);
         double            x    = run.origin.x;
-        for (const swf::TextRun::Glyph glyph : run.glyphs) {
+        for (const TovixSWF::TextRun::Glyph glyph : run.glyphs) {
             if (font)
                 AddGlyph(*font, size_t(glyph.index),
                          T2DLtScale(double(run.height) / font->em) + T2DLtTranslate(x, run.origin.y) +
@@ -161,14 +162,14 @@ void Figures::AddText(const swf::Text& text, std::vector<Piece>& out) {
     }
 }
 
-void Figures::AddField(const swf::TextField& field, const swf::TextField::Look& look, const CString& text,
-                       bool markup, Worded& made) {
-    static const swf::Line  thinnest;
-    std::vector<Piece>&     out     = made.pieces;
-    const FieldText::Layout laidOut = fields.LayOut(field, look, text, markup);
-    made.lines                      = laidOut.lines;
-    made.box                        = laidOut.box;
-    const auto addBox               = [&](swf::Colour colour, const CRect& area) -> Piece& {
+void Figures::AddField(const TovixSWF::TextField& field, const TovixSWF::TextField::Look& look,
+                       const CString& text, bool markup, Worded& made) {
+    static const TovixSWF::Line thinnest;
+    std::vector<Piece>&         out     = made.pieces;
+    const FieldText::Layout     laidOut = fields.LayOut(field, look, text, markup);
+    made.lines                          = laidOut.lines;
+    made.box                            = laidOut.box;
+    const auto addBox                   = [&](TovixSWF::Colour colour, const CRect& area) -> Piece& {
         T2DPolyCurve box;
         box.AddRect({Fine(area.TopLeft()), Fine(area.BottomRight())});
         out.push_back(MakePiece(std::move(box.curves)));
@@ -180,7 +181,7 @@ void Figures::AddField(const swf::TextField& field, const swf::TextField::Look& 
     if (look.border) {
         Piece& border = addBox(*look.border, made.box);
         border.line   = &thinnest;
-        border.toTwips += T2DLtTranslate(swf::TwipsPerPixel / 2., swf::TwipsPerPixel / 2.); // sharp
+        border.toTwips += T2DLtTranslate(TovixSWF::TwipsPerPixel / 2., TovixSWF::TwipsPerPixel / 2.); // sharp
     }
     for (const Words& words : laidOut.words) {
         work += 16 * std::ssize(words.text);
@@ -189,7 +190,7 @@ void Figures::AddField(const swf::TextField& field, const swf::TextField::Look& 
             addBox(words.colour,
                    CRect(left, top,
                          ToInt(std::accumulate(words.advances.begin(), words.advances.end(), words.start.x)),
-                         top + std::max(words.height / 20, swf::TwipsPerPixel)));
+                         top + std::max(words.height / 20, TovixSWF::TwipsPerPixel)));
         }
         if (words.font) {
             double x = words.start.x;
@@ -224,15 +225,15 @@ void Figures::AddField(const swf::TextField& field, const swf::TextField::Look& 
     }
 }
 
-std::vector<Figures::Piece> Figures::MakePieces(const swf::Shape& shape) {
+std::vector<Figures::Piece> Figures::MakePieces(const TovixSWF::Shape& shape) {
     std::vector<Piece> made;
-    for (const swf::ShapeLayer& layer : shape.layers)
+    for (const TovixSWF::ShapeLayer& layer : shape.layers)
         AddLayer(layer, shape.winding, made);
     return made;
 }
 
 std::span<Figures::Piece> Figures::Get(int id, int ratio) {
-    if (const auto* const tween = movie.Find<swf::ShapeTween>(id)) {
+    if (const auto* const tween = movie.Find<TovixSWF::ShapeTween>(id)) {
         Tweened& now = tweens[id];
         if (std::exchange(now.ratio, ratio) != ratio) {
             now.shape  = tween->At(ratio);
@@ -243,11 +244,11 @@ std::span<Figures::Piece> Figures::Get(int id, int ratio) {
         return now.pieces;
     }
     const auto [entry, isNew] = pieces.try_emplace(id);
-    if (const auto* const shape = isNew ? movie.Find<swf::Shape>(id) : nullptr)
+    if (const auto* const shape = isNew ? movie.Find<TovixSWF::Shape>(id) : nullptr)
         entry->second = MakePieces(*shape);
-    else if (const auto* const text = isNew ? movie.Find<swf::Text>(id) : nullptr)
+    else if (const auto* const text = isNew ? movie.Find<TovixSWF::Text>(id) : nullptr)
         AddText(*text, entry->second);
-    else if (const auto* const field = isNew ? movie.Find<swf::TextField>(id) : nullptr) {
+    else if (const auto* const field = isNew ? movie.Find<TovixSWF::TextField>(id) : nullptr) {
         Worded& first = GetField(*field, {nullptr, field->markup, field->look});
         entry->second = first.pieces;
         first.letters = 0; // these stay
@@ -255,7 +256,7 @@ std::span<Figures::Piece> Figures::Get(int id, int ratio) {
     return entry->second;
 }
 
-Figures::Worded& Figures::GetField(const swf::TextField& field, const Wording& wording) {
+Figures::Worded& Figures::GetField(const TovixSWF::TextField& field, const Wording& wording) {
     Worded& now = worded[&field];
     if (now.wording != wording) {
         now.wording = wording;
@@ -271,41 +272,41 @@ Figures::Worded& Figures::GetField(const swf::TextField& field, const Wording& w
 MoviePicture* Figures::GetPicture(int id) {
     const auto [entry, isNew]            = pictures.try_emplace(id);
     std::optional<MoviePicture>& picture = entry->second;
-    if (const auto* const bitmap = isNew && pixelsLeft > 0 ? movie.Find<swf::Bitmap>(id) : nullptr) {
-        if (auto pixels = swf::Unpack(*bitmap, pixelsLeft))
+    if (const auto* const bitmap = isNew && pixelsLeft > 0 ? movie.Find<TovixSWF::Bitmap>(id) : nullptr) {
+        if (auto pixels = TovixSWF::Unpack(*bitmap, pixelsLeft))
             picture.emplace(std::move(*pixels));
         pixelsLeft -= picture ? picture->GetPixelCount() : 1 << 20; // failing takes time too
     }
     return picture ? &*picture : nullptr;
 }
 
-const CGDIBrush* Figures::GetBrush(Piece& piece, const swf::ColourTransform& colours) {
+const CGDIBrush* Figures::GetBrush(Piece& piece, const TovixSWF::ColourTransform& colours) {
     if (piece.brush && piece.colours == colours)
         return piece.brush.get();
     piece.colours = colours;
-    if (const swf::Fill* const style = piece.fill) {
+    if (const TovixSWF::Fill* const style = piece.fill) {
         const auto fill = Kernel::MakePtr<MovieFill>(
-            *style, style->kind == swf::Fill::Picture ? GetPicture(style->bitmap) : nullptr, colours,
+            *style, style->kind == TovixSWF::Fill::Picture ? GetPicture(style->bitmap) : nullptr, colours,
             UnitsPerTwip);
         piece.brush = Kernel::MakePtr<CGDIBrush>(fill.get(), nullptr);
     } else {
-        const swf::Colour colour = colours.ApplyTo(piece.colour);
-        piece.brush              = CGDIBrush::CreateSolidBrush(RGB(colour.r, colour.g, colour.b), colour.a);
+        const TovixSWF::Colour colour = colours.ApplyTo(piece.colour);
+        piece.brush = CGDIBrush::CreateSolidBrush(RGB(colour.r, colour.g, colour.b), colour.a);
     }
     return piece.brush.get();
 }
 
-const CGDIPen* Figures::GetPen(Piece& piece, const swf::ColourTransform& colours, double width) {
+const CGDIPen* Figures::GetPen(Piece& piece, const TovixSWF::ColourTransform& colours, double width) {
     if (piece.pen && piece.colours == colours && piece.pen->GetLineStyle()->GetWidth() == width)
         return piece.pen.get();
-    const swf::Line& line = *piece.line;
-    CLineStyleSolid  style(width);
-    style.SetLineCap(line.cap == swf::Line::NoCap       ? CLineStyle::Flat
-                     : line.cap == swf::Line::SquareCap ? CLineStyle::Extended
-                                                        : CLineStyle::Round);
-    style.SetJoinStyle(line.join == swf::Line::BevelJoin   ? CLineStyle::Join_Beveled
-                       : line.join == swf::Line::MitreJoin ? CLineStyle::Join_Direct
-                                                           : CLineStyle::Join_Rounded,
+    const TovixSWF::Line& line = *piece.line;
+    CLineStyleSolid       style(width);
+    style.SetLineCap(line.cap == TovixSWF::Line::NoCap       ? CLineStyle::Flat
+                     : line.cap == TovixSWF::Line::SquareCap ? CLineStyle::Extended
+                                                             : CLineStyle::Round);
+    style.SetJoinStyle(line.join == TovixSWF::Line::BevelJoin   ? CLineStyle::Join_Beveled
+                       : line.join == TovixSWF::Line::MitreJoin ? CLineStyle::Join_Direct
+                                                                : CLineStyle::Join_Rounded,
                        line.mitre);
     const CGDIBrush* const paint = GetBrush(piece, colours);
     piece.pen = Kernel::MakePtr<CGDIPen>(paint->GetFill(), paint->GetTransparency(), style.Clone().get());

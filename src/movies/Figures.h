@@ -22,27 +22,27 @@ public:
         T2DLtGeneral                     toTwips;
         CRect                            box; // of the nodes
         size_t                           nodes = 0;
-        swf::Colour                      colour;
-        const swf::Fill*                 fill    = nullptr; // that is not plain
-        const swf::Line*                 line    = nullptr;
+        TovixSWF::Colour                 colour;
+        const TovixSWF::Fill*            fill    = nullptr; // that is not plain
+        const TovixSWF::Line*            line    = nullptr;
         bool                             winding = false;
 
         // As it was last drawn
-        swf::ColourTransform    colours;
-        Kernel::CPtr<CGDIBrush> brush;
-        Kernel::CPtr<CGDIPen>   pen;
+        TovixSWF::ColourTransform colours;
+        Kernel::CPtr<CGDIBrush>   brush;
+        Kernel::CPtr<CGDIPen>     pen;
     };
 
     // What scripts may change of a text field
     struct Wording {
         std::shared_ptr<const CString> text; // null: its own
         bool                           markup = false;
-        swf::TextField::Look           look;
+        TovixSWF::TextField::Look      look;
 
         bool operator==(const Wording&) const = default;
     };
 
-    explicit Figures(const swf::Movie& movie) : movie(movie), fields(movie) {}
+    explicit Figures(const TovixSWF::Movie& movie) : movie(movie), fields(movie) {}
 
     // Nothing for a character of another kind. Of a shape tween only the last ratio is kept.
     std::span<Piece> Get(int id, int ratio);
@@ -57,40 +57,41 @@ public:
         CRect                  box;               // of the field, which may follow its text
     };
 
-    Worded& GetField(const swf::TextField&, const Wording&);
-    void    Forget(const swf::TextField* field) { worded.erase(field); }
+    Worded& GetField(const TovixSWF::TextField&, const Wording&);
+    void    Forget(const TovixSWF::TextField* field) { worded.erase(field); }
 
     int64_t TakeWork() { return std::exchange(work, 0); } // nodes of tweens and fields made since
 
-    static std::vector<Piece> MakePieces(const swf::Shape&); // they refer to its styles
+    static std::vector<Piece> MakePieces(const TovixSWF::Shape&); // they refer to its styles
 
     // Both last until the piece is asked for another.
-    const CGDIBrush* GetBrush(Piece&, const swf::ColourTransform&);
-    const CGDIPen*   GetPen(Piece&, const swf::ColourTransform&, double width);
+    const CGDIBrush* GetBrush(Piece&, const TovixSWF::ColourTransform&);
+    const CGDIPen*   GetPen(Piece&, const TovixSWF::ColourTransform&, double width);
 
 private:
-    void AddGlyph(const swf::Font&, size_t index, const T2DLtGeneral&, swf::Colour, std::vector<Piece>&);
-    void AddText(const swf::Text&, std::vector<Piece>&);
-    void AddField(const swf::TextField&, const swf::TextField::Look&, const CString& text, bool markup,
-                  Worded&);
+    void AddGlyph(const TovixSWF::Font&, size_t index, const T2DLtGeneral&, TovixSWF::Colour,
+                  std::vector<Piece>&);
+    void AddText(const TovixSWF::Text&, std::vector<Piece>&);
+    void AddField(const TovixSWF::TextField&, const TovixSWF::TextField::Look&, const CString& text,
+                  bool markup, Worded&);
 
     MoviePicture* GetPicture(int id);
 
     struct Tweened {
         int                ratio = -1;
-        swf::Shape         shape;
+        TovixSWF::Shape    shape;
         std::vector<Piece> pieces;
     };
 
-    const swf::Movie&                                 movie;
-    FieldText                                         fields;
-    std::unordered_map<int, Tweened>                  tweens;
-    std::unordered_map<const swf::TextField*, Worded> worded;
-    int64_t                                           work = 0;
-    std::unordered_map<int, std::vector<Piece>>       pieces;
-    std::map<const void*, Piece>                      glyphs;
-    std::map<int, std::optional<MoviePicture>>        pictures;
-    int64_t                                           pixelsLeft = 64 << 20, glyphsLeft = 1 << 20;
+    const TovixSWF::Movie&                                 movie;
+    FieldText                                              fields;
+    std::unordered_map<int, Tweened>                       tweens;
+    std::unordered_map<const TovixSWF::TextField*, Worded> worded;
+    int64_t                                                work = 0;
+    std::unordered_map<int, std::vector<Piece>>            pieces;
+    std::map<const void*, Piece>                           glyphs;
+    std::map<int, std::optional<MoviePicture>>             pictures;
+    int64_t                                                pixelsLeft = 64 << 20, glyphsLeft = 1 << 20;
 };
 
 } // namespace TovixGDI::player

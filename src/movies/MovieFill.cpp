@@ -30,35 +30,36 @@ BYTE FromLight(double light) {
 
 class GradientSource : public SpanSource {
 public:
-    GradientSource(const swf::Fill& style, const swf::ColourTransform& colours,
+    GradientSource(const TovixSWF::Fill& style, const TovixSWF::ColourTransform& colours,
                    const T2DLtGeneral& fromPixels)
-        : style(style), toSquare(fromPixels + T2DLtScale(1. / swf::Fill::GradientReach)),
-          focus(style.kind == swf::Fill::Focal ? std::clamp(style.focus, -0.98, 0.98) : 0) {
+        : style(style), toSquare(fromPixels + T2DLtScale(1. / TovixSWF::Fill::GradientReach)),
+          focus(style.kind == TovixSWF::Fill::Focal ? std::clamp(style.focus, -0.98, 0.98) : 0) {
         size_t next = 0;
         for (int ratio = 0; ratio < 256; ++ratio) {
             while (next < style.stops.size() && style.stops[next].ratio < ratio)
                 ++next;
-            const swf::Stop& low  = style.stops[next ? next - 1 : 0];
-            const swf::Stop& high = style.stops[std::min(next, style.stops.size() - 1)];
-            const double     part =
+            const TovixSWF::Stop& low  = style.stops[next ? next - 1 : 0];
+            const TovixSWF::Stop& high = style.stops[std::min(next, style.stops.size() - 1)];
+            const double          part =
                 high.ratio > low.ratio ? double(ratio - low.ratio) / (high.ratio - low.ratio) : 0;
-            const auto mix = [&](BYTE swf::Colour::*channel) {
+            const auto mix = [&](BYTE TovixSWF::Colour::*channel) {
                 const BYTE from = low.colour.*channel, to = high.colour.*channel;
-                return style.linear && channel != &swf::Colour::a && from != to
+                return style.linear && channel != &TovixSWF::Colour::a && from != to
                            ? FromLight(Between(ToLight(from), ToLight(to), part))
                            : BYTE(RoundHalfUp(Between(from, to, part)));
             };
-            ramp[ratio] = std::bit_cast<DWORD>(colours.ApplyTo(
-                {mix(&swf::Colour::r), mix(&swf::Colour::g), mix(&swf::Colour::b), mix(&swf::Colour::a)}));
+            ramp[ratio] =
+                std::bit_cast<DWORD>(colours.ApplyTo({mix(&TovixSWF::Colour::r), mix(&TovixSWF::Colour::g),
+                                                      mix(&TovixSWF::Colour::b), mix(&TovixSWF::Colour::a)}));
         }
     }
 
     void Generate(DWORD* colours, BYTE*, int x, int y, int count) const override {
         for (int i = 0; i < count; ++i) {
             double place = PlaceOf(toSquare.ApplyTo(T2DDblPoint(x + i + 0.5, y + 0.5)));
-            if (style.spread == swf::Fill::Repeat)
+            if (style.spread == TovixSWF::Fill::Repeat)
                 place -= std::floor(place);
-            else if (style.spread == swf::Fill::Reflect)
+            else if (style.spread == TovixSWF::Fill::Reflect)
                 place = std::abs(std::remainder(place, 2));
             colours[i] = ramp[Clamp<BYTE>(place * 255 + 0.5)];
         }
@@ -67,13 +68,13 @@ public:
 private:
     // The circles grow from the focus to the unit circle.
     double PlaceOf(T2DDblPoint at) const {
-        if (style.kind == swf::Fill::Linear)
+        if (style.kind == TovixSWF::Fill::Linear)
             return (at.x + 1) / 2;
         const double x = at.x - focus, rest = 1 - focus * focus;
         return (x * focus + std::sqrt(x * x + rest * at.y * at.y)) / rest;
     }
 
-    const swf::Fill&       style;
+    const TovixSWF::Fill&  style;
     const T2DLtGeneral     toSquare;
     const double           focus;
     std::array<DWORD, 256> ramp;
@@ -81,7 +82,7 @@ private:
 
 class PictureSource : public SpanSource {
 public:
-    PictureSource(const swf::Fill& style, MoviePicture& picture, const swf::ColourTransform& change,
+    PictureSource(const TovixSWF::Fill& style, MoviePicture& picture, const TovixSWF::ColourTransform& change,
                   const T2DLtGeneral& fromPixels)
         : toPicture(fromPixels),
           view(picture.GetFor(toPicture)), rule{style.smooth || toPicture != fromPixels
@@ -97,7 +98,7 @@ public:
         const bool swaps   = GetSampledLayout(view, rule.extend) == TovixPixels::Layout::Bgr32,
                    changes = !change.IsIdentity();
         for (DWORD& word : std::span(colours, count)) {
-            auto colour = std::bit_cast<swf::Colour>(word);
+            auto colour = std::bit_cast<TovixSWF::Colour>(word);
             if (swaps)
                 std::swap(colour.r, colour.b);
             word = std::bit_cast<DWORD>(changes && colour.a ? change.ApplyTo(colour) : colour);
@@ -105,16 +106,16 @@ public:
     }
 
 private:
-    T2DLtGeneral               toPicture;
-    const TovixPixels::View    view;
-    const SampleRule           rule;
-    const swf::ColourTransform change;
+    T2DLtGeneral                    toPicture;
+    const TovixPixels::View         view;
+    const SampleRule                rule;
+    const TovixSWF::ColourTransform change;
 };
 
 } // namespace
 
-MovieFill::MovieFill(const swf::Fill& style, MoviePicture* picture, const swf::ColourTransform& colours,
-                     double unitsPerTwip)
+MovieFill::MovieFill(const TovixSWF::Fill& style, MoviePicture* picture,
+                     const TovixSWF::ColourTransform& colours, double unitsPerTwip)
     : style(style), picture(picture), colours(colours), unitsPerTwip(unitsPerTwip) {}
 
 std::unique_ptr<SpanSource> MovieFill::Prepare(const FillDrawing& drawing, SpanFormat format,
@@ -127,7 +128,7 @@ std::unique_ptr<SpanSource> MovieFill::Prepare(const FillDrawing& drawing, SpanF
     const T2DLtGeneral fromPixels = (normalised + toPixels).GetInverse() + normalised;
     if (format != SpanFormat::Rgba)
         return nullptr;
-    if (style.kind == swf::Fill::Picture)
+    if (style.kind == TovixSWF::Fill::Picture)
         return picture ? std::make_unique<PictureSource>(style, *picture, colours, fromPixels) : nullptr;
     return style.stops.empty() ? nullptr : std::make_unique<GradientSource>(style, colours, fromPixels);
 }

@@ -9,7 +9,7 @@ namespace TovixGDI::player {
 // It is only drawn, never stored. The style and the picture are borrowed.
 class MovieFill : public CFill {
 public:
-    MovieFill(const swf::Fill&, MoviePicture*, const swf::ColourTransform&, double unitsPerTwip);
+    MovieFill(const TovixSWF::Fill&, MoviePicture*, const TovixSWF::ColourTransform&, double unitsPerTwip);
 
     Kernel::CPtr<CFill> Clone() const override { return Kernel::MakePtr<MovieFill>(*this); }
     Kernel::CPtr<CFill> CloneGDI() const override { return Clone(); }
@@ -27,10 +27,10 @@ public:
                                         const CRect&) const override; // Rgba only
 
 private:
-    const swf::Fill&     style;
-    MoviePicture*        picture;
-    swf::ColourTransform colours;
-    double               unitsPerTwip;
+    const TovixSWF::Fill&     style;
+    MoviePicture*             picture;
+    TovixSWF::ColourTransform colours;
+    double                    unitsPerTwip;
 };
 
 } // namespace TovixGDI::player

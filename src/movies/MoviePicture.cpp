@@ -9,7 +9,7 @@ namespace TovixGDI::player {
 
 using TovixPixels::View;
 
-MoviePicture::MoviePicture(swf::Pixels given) : pixels(std::move(given)) {
+MoviePicture::MoviePicture(TovixSWF::Pixels given) : pixels(std::move(given)) {
     copies[{0, 0}] = {TovixPixels::Layout::Bgr32, pixels.size.cx, pixels.size.cy, pixels.bgra.data(),
                       ptrdiff_t(4) * pixels.size.cx};
 }

@@ -12,7 +12,7 @@ namespace TovixGDI::player {
 // show single pixels. The copies stay, for most movies draw a picture many times.
 class MoviePicture {
 public:
-    explicit MoviePicture(swf::Pixels);
+    explicit MoviePicture(TovixSWF::Pixels);
 
     int64_t GetPixelCount() const { return int64_t(pixels.size.cx) * pixels.size.cy; }
 
@@ -21,7 +21,7 @@ public:
 private:
     TovixPixels::View GetHalved(CSize times);
 
-    swf::Pixels                                      pixels;
+    TovixSWF::Pixels                                 pixels;
     std::map<std::pair<int, int>, TovixPixels::View> copies; // by how often width and height are halved
 };
 

@@ -16,7 +16,7 @@ double DistanceToSide(T2DDblPoint point, T2DDblPoint from, T2DDblPoint to) {
 
 bool Contains(const Figures::Piece& piece, T2DDblPoint point, Performance& performance) {
     const double reach =
-        piece.line ? std::max(piece.line->width, swf::TwipsPerPixel) * Figures::UnitsPerTwip / 2. : 0;
+        piece.line ? std::max(piece.line->width, TovixSWF::TwipsPerPixel) * Figures::UnitsPerTwip / 2. : 0;
     if (!(point.x >= piece.box.left - reach && point.x <= piece.box.right + reach &&
           point.y >= piece.box.top - reach && point.y <= piece.box.bottom + reach) ||
         !performance.Spend(4 * piece.nodes))

@@ -181,8 +181,8 @@ void CSWFDevice::DrawSWFClip(const CRect& rect, const TCFileName& file) {
     writer.SPRITE_PlaceSprite(movie, 1);
     writer.PLACE_SetTranslate(std::max(SaturatedDifference(0, size.cx), 0),
                               std::max(SaturatedDifference(0, size.cy), 0));
-    writer.PLACE_SetScale(float(size.cx) / float(swf::TwipsPerPixel * header.GetWidth()),
-                          float(size.cy) / float(swf::TwipsPerPixel * header.GetHeight()));
+    writer.PLACE_SetScale(float(size.cx) / float(TovixSWF::TwipsPerPixel * header.GetWidth()),
+                          float(size.cy) / float(TovixSWF::TwipsPerPixel * header.GetHeight()));
     writer.PLACE_Name(u"_subobject");
     AddEntry(clip, true, GetModeInForce(*context->CurrentBrush()));
 }

@@ -14,6 +14,7 @@
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleNone.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/lines/Step.h"
 #include "src/movies/ExportSteps.h"
 #include "src/movies/SWFRC.h"
 #include "src/render/DrawingSessions.h"
@@ -29,8 +30,8 @@ namespace {
 
 constexpr size_t mostStops = 8;
 
-swf::Colour ToColour(const CRenderContext& context, const CDevice& device, const CColour& colour, int alpha,
-                     int shade) {
+TovixSWF::Colour ToColour(const CRenderContext& context, const CDevice& device, const CColour& colour,
+                          int alpha, int shade) {
     const DWORD rgb = CreateProcessedRGBColour(device.GetColourAttributes(), colour, device.GetReColour(),
                                                device.GetDrawMode(), shade, context.GetColourTransform())
                           ->GetRGB();
@@ -109,8 +110,8 @@ std::optional<bool> UniteOverlaps(T2DPolyPolygon& rings) {
     return true;
 }
 
-// Players show nothing of a line without a length. Of one that is a twip long they show the dot that its
-// round caps make.
+// Players show nothing of a line that is shorter than a twip. Of one that is as long they show the dot that
+// its round caps make.
 bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
     return !closed && points.size() > 1 && pen.GetLineStyle()->GetLineCap() == CLineStyle::Round &&
            std::ranges::all_of(points, [&](CPoint point) { return point == points[0]; });
@@ -207,8 +208,10 @@ bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
     T2DPolyPolygon shape;
     for (const int count : std::span(counts, std::max(polygons, 0)))
         if (count > 0) {
-            shape.points.insert(shape.points.end(), points, points + count);
-            shape.counts.push_back(count);
+            if (HasLength({points, size_t(count)})) {
+                shape.points.insert(shape.points.end(), points, points + count);
+                shape.counts.push_back(count);
+            }
             points += count;
         }
     if (shape.IsEmpty() || IsSqueezed())
@@ -230,7 +233,9 @@ bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
            DrawAsBitmap(shape.points, shape.counts);
 }
 
-bool CSWFDevice::PolyCurve(const T2DPolyCurve& curves) {
+bool CSWFDevice::PolyCurve(const T2DPolyCurve& given) {
+    T2DPolyCurve curves = given;
+    std::erase_if(curves.curves, [](const T2DCurve& curve) { return !HasLength(curve.points); });
     if (curves.IsEmpty() || IsSqueezed())
         return true;
     AssessFillsAndPensAndTransparency(curves.IsClosed());
@@ -292,14 +297,14 @@ void CSWFDevice::WriteCurve(const T2DCurve& twips) {
 // ---- Paint
 
 void CSWFDevice::WriteGradient(const CFill& placed, const CRect& bounds, const auto& colourOfStop) {
-    constexpr double ratioPerStep = 0.0255, across = 2 * swf::Fill::GradientReach;
+    constexpr double ratioPerStep = 0.0255, across = 2 * TovixSWF::Fill::GradientReach;
     CSWFExporter&    writer = *own.writer;
     writer.SHAPE_BeginLinearGradient(true);
     int before = -1;
     for (const CColourIntPair& stop : static_cast<const CFillLinear&>(placed).GetColourIntPairs()) {
         if (std::exchange(before, stop.GetValue()) == stop.GetValue())
             continue; // of two in one place the first counts
-        const swf::Colour colour = colourOfStop(stop);
+        const TovixSWF::Colour colour = colourOfStop(stop);
         writer.SHAPE_AddLinearGradientColor(colour.r, colour.g, colour.b, colour.a,
                                             ToInt(stop.GetValue() * ratioPerStep));
     }
@@ -325,7 +330,7 @@ void CSWFDevice::WriteFill(const CRect& bounds) {
     case FillForm::None:
         return;
     case FillForm::Solid: {
-        const swf::Colour colour =
+        const TovixSWF::Colour colour =
             ToColour(*context, *this, *fill.GetLastColour(), fill.GetAlpha(), GetShade());
         return own.writer->SHAPE_SetSolidColor(colour.r, colour.g, colour.b, colour.a != 255, colour.a);
     }
@@ -374,7 +379,7 @@ void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
     WriteFill(bounds);
     if (!pen.GetFill()->IsSolid() || pen.GetLineStyle()->IsNone())
         return;
-    const swf::Colour colour =
+    const TovixSWF::Colour colour =
         ToColour(*context, *this, *pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha(), GetShade());
     const double width = GetCurrentTransform().ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
     own.writer->SHAPE_AddLineStyle(colour.r, colour.g, colour.b, pen.GetFill()->HasAlphaChannel(), colour.a,
@@ -428,9 +433,9 @@ int CSWFDevice::AddImage(const CBitmap& bitmap) {
         converted.SetTransparent(bitmap.IsTransparent());
         return AddImage(converted);
     }
-    const swf::Pixels seen  = swf::ReadPixels(TovixIMG::PictureOf(bitmap));
-    const DWORD       sum   = TCCRC32::DataCRC32(seen.bgra.data(), seen.bgra.size(), DWORD(seen.size.cx));
-    const int         image = own.writer->AddImage(bitmap, sum, own.imageSetting);
+    const TovixSWF::Pixels seen = TovixSWF::ReadPixels(TovixIMG::PictureOf(bitmap));
+    const DWORD            sum  = TCCRC32::DataCRC32(seen.bgra.data(), seen.bgra.size(), DWORD(seen.size.cx));
+    const int              image = own.writer->AddImage(bitmap, sum, own.imageSetting);
     if (image < 0)
         OutputWarning(LoadLocalisedString(MissingPicture));
     return image;
@@ -445,7 +450,7 @@ void CSWFDevice::SetFillMatrix(const T2DLtGeneral& matrix) {
 // Bitmaps of the page show enlarged pictures as squares, unless the host has them smoothed. Smaller pixels
 // are left to the player, which drops some of them where it reduces what it may not smooth.
 bool CSWFDevice::ShowsSquares(const T2DLtGeneral& toTwips) const {
-    constexpr double coarse = 2 * swf::TwipsPerPixel;
+    constexpr double coarse = 2 * TovixSWF::TwipsPerPixel;
     return context->GetBitmapSmoothing() == RC_BitmapSmoothing::None &&
            std::min(std::hypot(toTwips.m11, toTwips.m21), std::hypot(toTwips.m12, toTwips.m22)) >= coarse;
 }

@@ -10,8 +10,8 @@
 namespace TovixGDI {
 
 int CSWFExporter::AddImage(const CBitmap& bitmap, DWORD checksum, int setting) {
-    swf::Pixels read = swf::ReadPixels(TovixIMG::PictureOf(bitmap));
-    swf::Premultiply(read);
+    TovixSWF::Pixels read = TovixSWF::ReadPixels(TovixIMG::PictureOf(bitmap));
+    TovixSWF::Premultiply(read);
 
     // Our BMP codec would lay the alpha over white. The height is negative: the top row comes first.
     constexpr int headBytes = 54;

@@ -1,6 +1,7 @@
 #include "src/movies/SWFRC.h"
 
 #include "platform/base/Host.h"
+#include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/common/Progress.h"
 #include "platform/gdi/DeviceContext.h"
@@ -71,6 +72,8 @@ CSWFRC::CSWFRC(CSWFExporter* writer, const CArray<int>* animationIDs, const CRec
 CSWFRC::~CSWFRC() = default;
 
 bool CSWFRC::Create() {
+    if (!TC_VERIFY(writer))
+        return false;
     constexpr int twip = CSWFDevice::unitsPerTwip, pixel = CSWFDevice::unitsPerPixel;
     const CRect   frame(0, 0, page.Width() / twip, page.Height() / twip);
     toTwips  = T2DLtGeneral(frame, page);
@@ -157,7 +160,7 @@ CSize CSWFRC::GetTransparentBitmapSize(const CRect& rect, double) const {
 
 // An object may move onto the stage later, and the camera back from it. But what runs far off in all
 // directions would cost a bitmap many times the stage.
-CRect CSWFRC::GetShownArea() const {
+CRect CSWFRC::GetDeviceClipRect() const {
     constexpr int stagesBeside = 3;
     CRect         around       = page;
     around.InflateRect(stagesBeside * page.Width(), stagesBeside * page.Height());
@@ -366,7 +369,12 @@ void CSWFRC::RemoveFromStage(bool (*leaves)(const OnStage&)) {
 
 void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bool stopAtLast,
                                bool stopAtFirst) {
-    const int  count  = single ? 1 : frames;
+    constexpr int mostFrames = 65535; // that a movie counts
+    const int     count      = single ? 1 : frames;
+    if (count > mostFrames) {
+        TCTraceError(FormatA("A movie cannot hold %d frames", count));
+        return OnError(RcError::DrawingFailed);
+    }
     const auto depths = FindDepths(animationIDs);
 
     std::unordered_map<int, int> stepDepths; // of morphs, by sprite

@@ -59,10 +59,12 @@ public:
     double       GetDeviceDpi() const override { return GetRasterDpi(); }
     double       GetThinnestLine() const override { return CSWFDevice::unitsPerPixel; }
     double       GetDashUnit() const override { return CSWFDevice::unitsPerPixel; }
-    CSize        GetTransparentBitmapSize(const CRect&, double) const override;
-    CRect        AlignToPixels(const CRect& onDevice) const override;
-    bool         FlattensBlendMode(Fill::BlendMode) const override;
-    bool         NeedVectorText(const CString&, const CWordArray*) const override { return true; }
+    using CMotionRC::GetDeviceClipRect;
+    CRect GetDeviceClipRect() const override; // beyond which nothing is made
+    CSize GetTransparentBitmapSize(const CRect&, double) const override;
+    CRect AlignToPixels(const CRect& onDevice) const override;
+    bool  FlattensBlendMode(Fill::BlendMode) const override;
+    bool  NeedVectorText(const CString&, const CWordArray*) const override { return true; }
 
     // The device makes masks only of curves, so polygons reach it as such.
     using CMotionRC::PushClipArea;
@@ -77,7 +79,6 @@ protected:
 
     double GetVisiblePixels() const override { return 1. / CSWFDevice::unitsPerTwip; } // a file has no finer
 
-    CRect        GetShownArea() const override;
     PictureLimit GetPictureLimit() const override;
 
     RoadRules        GetRoadRules(bool isCurve) const override;

@@ -25,30 +25,32 @@ namespace {
 constexpr int    FirstScript = 1 << 30; // scripts take no character numbers
 constexpr double UsualRate   = 12;
 
-swf::Colour MakeColour(int red, int green, int blue, bool hasAlpha = false, int alpha = 0) {
+TovixSWF::Colour MakeColour(int red, int green, int blue, bool hasAlpha = false, int alpha = 0) {
     return {Clamp<BYTE>(red), Clamp<BYTE>(green), Clamp<BYTE>(blue), Clamp<BYTE>(hasAlpha ? alpha : 255)};
 }
 
 int GetVersionOfEvent(int event) {
-    return event == swf::ClipConstruct ? 7 : event >= swf::ClipDragOver && event != swf::ClipData ? 6 : 5;
+    return event == TovixSWF::ClipConstruct                                 ? 7
+           : event >= TovixSWF::ClipDragOver && event != TovixSWF::ClipData ? 6
+                                                                            : 5;
 }
 
 // None: movies lack it.
-std::optional<swf::Blend> ToMovieBlend(int mode) {
-    using enum swf::Blend;
-    constexpr std::pair<Fill::BlendMode, swf::Blend> known[] = {
+std::optional<TovixSWF::Blend> ToMovieBlend(int mode) {
+    using enum TovixSWF::Blend;
+    constexpr std::pair<Fill::BlendMode, TovixSWF::Blend> known[] = {
         {Fill::Normal, Plain},    {Fill::Multiply, Multiply},  {Fill::Screen, Screen},
         {Fill::Lighten, Lighten}, {Fill::Darken, Darken},      {Fill::Difference, Difference},
         {Fill::Overlay, Overlay}, {Fill::HardLight, HardLight}};
-    const auto found = std::ranges::find(known, mode, &std::pair<Fill::BlendMode, swf::Blend>::first);
+    const auto found = std::ranges::find(known, mode, &std::pair<Fill::BlendMode, TovixSWF::Blend>::first);
     return found == std::end(known) ? std::nullopt : std::optional(found->second);
 }
 
 // read(bytes) of the file; a failure is logged.
 template <class Read>
 auto ReadLogged(const CString& file, const char* kind, Read read) {
-    const std::optional<swf::Bytes> bytes  = swf::LoadBytes(file);
-    auto                            result = bytes ? read(*bytes) : std::nullopt;
+    const std::optional<TovixSWF::Bytes> bytes  = TovixSWF::LoadBytes(file);
+    auto                                 result = bytes ? read(*bytes) : std::nullopt;
     if (!result)
         TCTraceError(FormatA("%s cannot be put into a movie as %s", ToUtf8(file), kind));
     return result;
@@ -60,14 +62,14 @@ auto ReadLogged(const CString& file, const char* kind, Read read) {
 // placement is still current.
 struct CSWFScoutExporter::Work {
     struct Placement {
-        swf::TimelineDraft*          timeline;
-        swf::TimelineDraft::Position position;
-        swf::MatrixParts             matrix;
+        TovixSWF::TimelineDraft*          timeline;
+        TovixSWF::TimelineDraft::Position position;
+        TovixSWF::MatrixParts             matrix;
     };
 
     struct Picture {
-        swf::Pixels pixels;
-        int         quality;
+        TovixSWF::Pixels pixels;
+        int              quality;
     };
 
     struct VideoFacts {
@@ -85,36 +87,36 @@ struct CSWFScoutExporter::Work {
         return lastObject;
     }
 
-    int               Put(swf::TimelineDraft*, int id, int depth);
-    const swf::Bytes* UseScript(int id); // null: none, or an empty one
-    void              AddButtonScript(int event, int key, int script);
-    void              Finish();
+    int                    Put(TovixSWF::TimelineDraft*, int id, int depth);
+    const TovixSWF::Bytes* UseScript(int id); // null: none, or an empty one
+    void                   AddButtonScript(int event, int key, int script);
+    void                   Finish();
 
-    swf::Movie                        movie;
-    swf::TimelineDraft                main;
-    std::map<int, swf::ShapeDraft>    shapes;
-    std::map<int, swf::TimelineDraft> sprites;
-    std::map<int, Picture>            pictures;
-    std::deque<Placement>             placements;
-    std::vector<swf::CompiledScript>  compiled;
-    std::unordered_map<CString, int>  sounds; // by path
+    TovixSWF::Movie                        movie;
+    TovixSWF::TimelineDraft                main;
+    std::map<int, TovixSWF::ShapeDraft>    shapes;
+    std::map<int, TovixSWF::TimelineDraft> sprites;
+    std::map<int, Picture>                 pictures;
+    std::deque<Placement>                  placements;
+    std::vector<TovixSWF::CompiledScript>  compiled;
+    std::unordered_map<CString, int>       sounds; // by path
 
     // The current ones
-    swf::ShapeDraft*    shape     = nullptr;
-    swf::TimelineDraft* sprite    = nullptr;
-    swf::Button*        button    = nullptr;
-    Placement*          placement = nullptr;
-    VideoFacts          video;
+    TovixSWF::ShapeDraft*    shape     = nullptr;
+    TovixSWF::TimelineDraft* sprite    = nullptr;
+    TovixSWF::Button*        button    = nullptr;
+    Placement*               placement = nullptr;
+    VideoFacts               video;
 
-    int         nextId = 1, lastObject = -1, leastVersion = 4;
-    swf::Colour background{255, 255, 255};
-    bool        transparent = false, gradientAlpha = true, ended = false;
-    CString     log;
+    int              nextId = 1, lastObject = -1, leastVersion = 4;
+    TovixSWF::Colour background{255, 255, 255};
+    bool             transparent = false, gradientAlpha = true, ended = false;
+    CString          log;
 
-    std::optional<swf::Bytes> file;
+    std::optional<TovixSWF::Bytes> file;
 };
 
-int CSWFScoutExporter::Work::Put(swf::TimelineDraft* timeline, int id, int depth) {
+int CSWFScoutExporter::Work::Put(TovixSWF::TimelineDraft* timeline, int id, int depth) {
     placement = nullptr;
     if (!timeline || id < 1 || id >= nextId || depth < 0)
         return -1;
@@ -122,7 +124,7 @@ int CSWFScoutExporter::Work::Put(swf::TimelineDraft* timeline, int id, int depth
     return int(placements.size()) - 1;
 }
 
-const swf::Bytes* CSWFScoutExporter::Work::UseScript(int id) {
+const TovixSWF::Bytes* CSWFScoutExporter::Work::UseScript(int id) {
     if (id < FirstScript || id - FirstScript >= std::ssize(compiled) ||
         compiled[id - FirstScript].code.empty())
         return nullptr;
@@ -131,19 +133,19 @@ const swf::Bytes* CSWFScoutExporter::Work::UseScript(int id) {
 }
 
 void CSWFScoutExporter::Work::AddButtonScript(int event, int key, int script) {
-    const uint32_t events = event >= 0 && event < swf::ButtonEventCount ? 1u << event : 0;
-    if (const swf::Bytes* code = button && (events || key) ? UseScript(script) : nullptr)
+    const uint32_t events = event >= 0 && event < TovixSWF::ButtonEventCount ? 1u << event : 0;
+    if (const TovixSWF::Bytes* code = button && (events || key) ? UseScript(script) : nullptr)
         button->scripts.push_back({events, key & 127, *code});
 }
 
 void CSWFScoutExporter::Work::Finish() {
     ended = true;
-    std::vector<std::pair<swf::Character*, Picture*>> packing;
+    std::vector<std::pair<TovixSWF::Character*, Picture*>> packing;
     for (auto& [id, picture] : pictures)
         packing.emplace_back(&movie.characters[id], &picture);
     ParallelFor(int(packing.size()), [&](int i) {
         Picture& picture  = *packing[i].second;
-        *packing[i].first = swf::Pack(std::move(picture.pixels), picture.quality);
+        *packing[i].first = TovixSWF::Pack(std::move(picture.pixels), picture.quality);
     });
 
     for (auto& [id, draft] : shapes)
@@ -154,7 +156,7 @@ void CSWFScoutExporter::Work::Finish() {
     movie.version  = std::max(movie.version, leastVersion);
     if (!transparent)
         movie.background = background;
-    file = swf::Write(std::exchange(movie, {}));
+    file = TovixSWF::Write(std::exchange(movie, {}));
 }
 
 CSWFScoutExporter::Work* CSWFScoutExporter::Open() const {
@@ -167,7 +169,7 @@ void CSWFScoutExporter::OnShape(auto change) {
 }
 
 void CSWFScoutExporter::OnFillMatrix(auto change) {
-    OnShape([&](swf::ShapeDraft& shape) {
+    OnShape([&](TovixSWF::ShapeDraft& shape) {
         change(shape.fillMatrix ? *shape.fillMatrix : shape.fillMatrix.emplace());
     });
 }
@@ -175,7 +177,7 @@ void CSWFScoutExporter::OnFillMatrix(auto change) {
 void CSWFScoutExporter::OnPlacement(auto change) {
     if (!Open() || !work->placement)
         return;
-    swf::Place& place = work->placement->timeline->At(work->placement->position);
+    TovixSWF::Place& place = work->placement->timeline->At(work->placement->position);
     change(place, work->placement->matrix);
     place.matrix = work->placement->matrix.Join();
 }
@@ -185,16 +187,18 @@ void CSWFScoutExporter::OnPlacement(auto change) {
 int CSWFScoutExporter::GetFLVDuration(const CString& file) {
     if (MakeLower(file).ends_with(u"swf"))
         return 0;
-    const auto video = ReadLogged(file, "a video", swf::ReadVideo);
+    const auto video = ReadLogged(file, "a video", TovixSWF::ReadVideo);
     return video ? ToInt(double(video->packets.size()) / video->rate * 1000) : 0;
 }
 
 CSize CSWFScoutExporter::GetFLVSize(const CString& file) {
-    const auto video = ReadLogged(file, "a video", swf::ReadVideo);
+    const auto video = ReadLogged(file, "a video", TovixSWF::ReadVideo);
     return video ? video->size : CSize(640, 480);
 }
 
-CString CSWFScoutExporter::TestActionScript(const CString& source) { return swf::Compile(source).messages; }
+CString CSWFScoutExporter::TestActionScript(const CString& source) {
+    return TovixSWF::Compile(source).messages;
+}
 
 void CSWFScoutExporter::ConvertSWF2SCR(const CString&, const CString&, const CString&, const CString&,
                                        const CString&) {
@@ -202,7 +206,7 @@ void CSWFScoutExporter::ConvertSWF2SCR(const CString&, const CString&, const CSt
 }
 
 int CSWFScoutExporter::SpriteEventFromAppEvent(int event) {
-    using namespace swf;
+    using namespace TovixSWF;
     constexpr ClipEvent events[ClipEventCount] = {
         ClipPress,      ClipRelease,    ClipReleaseOutside, ClipRollOut,   ClipRollOver,
         ClipDragOver,   ClipDragOut,    ClipKeyPress,       ClipKeyUp,     ClipKeyDown,
@@ -212,7 +216,7 @@ int CSWFScoutExporter::SpriteEventFromAppEvent(int event) {
 }
 
 int CSWFScoutExporter::ButtonEventFromSpriteEvent(int event) {
-    using namespace swf;
+    using namespace TovixSWF;
     constexpr int ofButton[ButtonEventCount] = {ClipRollOver, ClipRollOut, ClipPress,         ClipRelease,
                                                 ClipDragOver, ClipDragOut, ClipReleaseOutside};
     const int*    found                      = std::ranges::find(ofButton, event);
@@ -301,7 +305,7 @@ void CSWFScoutExporter::SHAPE_LineTo(int x, int y) {
 }
 
 void CSWFScoutExporter::SHAPE_CubicBesier(int x0, int y0, int x1, int y1, int x2, int y2, int x3, int y3) {
-    OnShape([&](swf::ShapeDraft& shape) { shape.CubicTo({{x0, y0}, {x1, y1}, {x2, y2}, {x3, y3}}); });
+    OnShape([&](TovixSWF::ShapeDraft& shape) { shape.CubicTo({{x0, y0}, {x1, y1}, {x2, y2}, {x3, y3}}); });
 }
 
 void CSWFScoutExporter::SHAPE_Rectangle(int left, int top, int right, int bottom) {
@@ -321,20 +325,20 @@ void CSWFScoutExporter::SHAPE_SetSolidColor(int red, int green, int blue, bool h
 }
 
 void CSWFScoutExporter::SHAPE_SetImageFill(int image, int mode) {
-    OnShape([&](swf::ShapeDraft& shape) {
+    OnShape([&](TovixSWF::ShapeDraft& shape) {
         const auto picture = work->pictures.find(image);
         if (picture == work->pictures.end())
             return;
-        swf::Fill& fill   = shape.fill.emplace();
-        fill.kind         = swf::Fill::Picture;
-        fill.bitmap       = image;
-        fill.tiled        = mode != 1;
-        shape.pictureSize = fill.tiled ? CSize() : picture->second.pixels.size;
+        TovixSWF::Fill& fill = shape.fill.emplace();
+        fill.kind            = TovixSWF::Fill::Picture;
+        fill.bitmap          = image;
+        fill.tiled           = mode != 1;
+        shape.pictureSize    = fill.tiled ? CSize() : picture->second.pixels.size;
     });
 }
 
 void CSWFScoutExporter::SHAPE_KeepPixels() {
-    OnShape([&](swf::ShapeDraft& shape) {
+    OnShape([&](TovixSWF::ShapeDraft& shape) {
         if (shape.fill)
             shape.fill->smooth = work->movie.version < 8;
     });
@@ -342,18 +346,20 @@ void CSWFScoutExporter::SHAPE_KeepPixels() {
 
 void CSWFScoutExporter::SHAPE_BeginLinearGradient(bool hasAlpha) {
     OnShape([&](auto& shape) {
-        shape.fill.emplace().kind = swf::Fill::Linear;
+        shape.fill.emplace().kind = TovixSWF::Fill::Linear;
         work->gradientAlpha       = hasAlpha;
     });
 }
 
 void CSWFScoutExporter::SHAPE_AddLinearGradientColor(int red, int green, int blue, int alpha, int ratio) {
-    OnShape([&](swf::ShapeDraft& shape) {
-        if (!shape.fill || shape.fill->kind != swf::Fill::Linear || !TC_VERIFY(shape.fill->stops.size() < 15))
+    OnShape([&](TovixSWF::ShapeDraft& shape) {
+        if (!shape.fill || shape.fill->kind != TovixSWF::Fill::Linear ||
+            !TC_VERIFY(shape.fill->stops.size() < 15))
             return;
-        std::vector<swf::Stop>& stops = shape.fill->stops;
-        const swf::Stop stop{Clamp<BYTE>(ratio), MakeColour(red, green, blue, work->gradientAlpha, alpha)};
-        stops.insert(std::ranges::upper_bound(stops, stop.ratio, {}, &swf::Stop::ratio), stop);
+        std::vector<TovixSWF::Stop>& stops = shape.fill->stops;
+        const TovixSWF::Stop         stop{Clamp<BYTE>(ratio),
+                                  MakeColour(red, green, blue, work->gradientAlpha, alpha)};
+        stops.insert(std::ranges::upper_bound(stops, stop.ratio, {}, &TovixSWF::Stop::ratio), stop);
         work->Need(stops.size() > 8 ? 8 : 0);
     });
 }
@@ -365,20 +371,20 @@ void CSWFScoutExporter::SHAPE_EndLinearGradient(float degrees) {
 void CSWFScoutExporter::SHAPE_AddLineStyle(int red, int green, int blue, bool hasAlpha, int alpha,
                                            int width) {
     OnShape([&](auto& shape) {
-        shape.line = swf::Line{Clamp<uint16_t>(width), MakeColour(red, green, blue, hasAlpha, alpha)};
+        shape.line = TovixSWF::Line{Clamp<uint16_t>(width), MakeColour(red, green, blue, hasAlpha, alpha)};
     });
 }
 
 void CSWFScoutExporter::SHAPE_SetLineForm(int cap, int join, float miterLimit) {
-    OnShape([&](swf::ShapeDraft& shape) {
+    OnShape([&](TovixSWF::ShapeDraft& shape) {
         if (!shape.line)
             return;
-        shape.line->cap   = cap == CLineStyle::Flat       ? swf::Line::NoCap
-                            : cap == CLineStyle::Extended ? swf::Line::SquareCap
-                                                          : swf::Line::RoundCap;
-        shape.line->join  = join == CLineStyle::Join_Direct    ? swf::Line::MitreJoin
-                            : join == CLineStyle::Join_Beveled ? swf::Line::BevelJoin
-                                                               : swf::Line::RoundJoin;
+        shape.line->cap   = cap == CLineStyle::Flat       ? TovixSWF::Line::NoCap
+                            : cap == CLineStyle::Extended ? TovixSWF::Line::SquareCap
+                                                          : TovixSWF::Line::RoundCap;
+        shape.line->join  = join == CLineStyle::Join_Direct    ? TovixSWF::Line::MitreJoin
+                            : join == CLineStyle::Join_Beveled ? TovixSWF::Line::BevelJoin
+                                                               : TovixSWF::Line::RoundJoin;
         shape.line->mitre = miterLimit;
     });
 }
@@ -405,7 +411,7 @@ template <class Read>
 int CSWFScoutExporter::AddImage(DWORD checksum, int quality, Read read) {
     if (const auto known = images.find(checksum); known != images.end())
         return known->second;
-    std::optional<swf::Pixels> pixels = Open() ? read() : std::nullopt;
+    std::optional<TovixSWF::Pixels> pixels = Open() ? read() : std::nullopt;
     if (!pixels || pixels->bgra.empty() || !TC_VERIFY(std::max(pixels->size.cx, pixels->size.cy) <= 65535))
         return -1;
     work->pictures[work->NewId()] = {std::move(*pixels), quality};
@@ -414,24 +420,24 @@ int CSWFScoutExporter::AddImage(DWORD checksum, int quality, Read read) {
 
 int CSWFScoutExporter::AddImage(const CBitmap& bitmap, DWORD checksum, int setting) {
     return AddImage(checksum, setting,
-                    [&] { return std::optional(swf::ReadPixels(TovixIMG::PictureOf(bitmap))); });
+                    [&] { return std::optional(TovixSWF::ReadPixels(TovixIMG::PictureOf(bitmap))); });
 }
 
 int CSWFScoutExporter::AddImageFromFilename(const CString& file, DWORD checksum, int setting) {
-    const auto decode = [](const swf::Bytes& bytes) -> std::optional<swf::Pixels> {
+    const auto decode = [](const TovixSWF::Bytes& bytes) -> std::optional<TovixSWF::Pixels> {
         const TovixIMG::Codec* const codec   = TovixIMG::Codec::Recognise(bytes);
         const auto                   picture = codec ? codec->Decode(bytes) : std::nullopt;
         if (!picture)
             return {};
-        swf::Pixels pixels = swf::ReadPixels(*picture);
-        swf::Unpremultiply(pixels);
+        TovixSWF::Pixels pixels = TovixSWF::ReadPixels(*picture);
+        TovixSWF::Unpremultiply(pixels);
         return pixels;
     };
     return AddImage(checksum, setting, [&] { return ReadLogged(file, "an image", decode); });
 }
 
 int CSWFScoutExporter::AddExternalSWF(const CString& file) {
-    const auto import = [&](const swf::Bytes& bytes) { return swf::Import(bytes, work->nextId); };
+    const auto import = [&](const TovixSWF::Bytes& bytes) { return TovixSWF::Import(bytes, work->nextId); };
     auto       movie  = Open() ? ReadLogged(file, "a movie", import) : std::nullopt;
     if (!movie)
         return -1;
@@ -444,14 +450,14 @@ int CSWFScoutExporter::AddSoundFromFileName(const CString& file) {
         return -1;
     if (const auto known = work->sounds.find(file); known != work->sounds.end())
         return work->lastObject = known->second;
-    auto sound = ReadLogged(file, "a sound", swf::ReadSound);
+    auto sound = ReadLogged(file, "a sound", TovixSWF::ReadSound);
     return sound ? work->sounds[file] = work->Add(std::move(*sound)) : -1;
 }
 
 int CSWFScoutExporter::AddVideoFromFileName(const CString& file) {
     if (!Open())
         return -1;
-    auto video = ReadLogged(file, "a video", swf::ReadVideo);
+    auto video = ReadLogged(file, "a video", TovixSWF::ReadVideo);
     work->video =
         video ? Work::VideoFacts{video->size, int(video->packets.size()), video->rate} : Work::VideoFacts();
     if (!video)
@@ -484,12 +490,12 @@ void CSWFScoutExporter::RemoveObject(int depth) {
 }
 
 void CSWFScoutExporter::StartSound(int sound) {
-    if (Open() && work->movie.Find<swf::Sound>(sound))
+    if (Open() && work->movie.Find<TovixSWF::Sound>(sound))
         work->main.GetOpenFrame().sounds.push_back(sound);
 }
 
 void CSWFScoutExporter::SetFrameActions(int script) {
-    if (const swf::Bytes* code = Open() ? work->UseScript(script) : nullptr)
+    if (const TovixSWF::Bytes* code = Open() ? work->UseScript(script) : nullptr)
         work->main.GetOpenFrame().scripts.push_back(*code);
 }
 
@@ -564,10 +570,10 @@ void CSWFScoutExporter::PLACE_AutoRemoveDepth(bool) {}
 // The alpha is an offset to that of something opaque. What is half transparent goes half as far, so that all
 // of an object fades out at the same time.
 void CSWFScoutExporter::PLACE_TransformColor(int, int red, int green, int blue, bool hasAlpha, int alpha) {
-    OnPlacement([&](swf::Place& place, auto&) {
-        swf::ColourTransform& colours = place.colours.emplace();
-        colours.add                   = {red, green, blue, 0};
-        colours.multiply[3]           = MulDiv(256, 255 + (hasAlpha ? alpha : 0), 255);
+    OnPlacement([&](TovixSWF::Place& place, auto&) {
+        TovixSWF::ColourTransform& colours = place.colours.emplace();
+        colours.add                        = {red, green, blue, 0};
+        colours.multiply[3]                = MulDiv(256, 255 + (hasAlpha ? alpha : 0), 255);
     });
 }
 
@@ -588,9 +594,9 @@ void CSWFScoutExporter::PLACE_SetTranslate(int x, int y) {
 }
 
 void CSWFScoutExporter::PLACE_SetScriptForEvent(int script, int event, int key) {
-    OnPlacement([&](swf::Place& place, auto&) {
-        if (const swf::Bytes* code =
-                event >= 0 && event < swf::ClipEventCount ? work->UseScript(script) : nullptr) {
+    OnPlacement([&](TovixSWF::Place& place, auto&) {
+        if (const TovixSWF::Bytes* code =
+                event >= 0 && event < TovixSWF::ClipEventCount ? work->UseScript(script) : nullptr) {
             place.scripts.push_back({1u << event, key, *code});
             work->Need(GetVersionOfEvent(event));
         }
@@ -606,7 +612,7 @@ void CSWFScoutExporter::PLACE_CompileEvent(const CString& source, int event, int
 int CSWFScoutExporter::AddButton() {
     if (!Open())
         return -1;
-    work->button = work->movie.Find<swf::Button>(work->Add(swf::Button()));
+    work->button = work->movie.Find<TovixSWF::Button>(work->Add(TovixSWF::Button()));
     return work->lastObject;
 }
 
@@ -639,7 +645,7 @@ int CSWFScoutExporter::AddScript() {
 void CSWFScoutExporter::SCRIPT_Compile(const CString& source) {
     if (!Open() || work->compiled.empty())
         return;
-    work->compiled.back() = swf::Compile(source);
+    work->compiled.back() = TovixSWF::Compile(source);
     work->log             = work->compiled.back().messages;
     if (!work->log.empty())
         TCTraceError("A script was left out of the movie: " + ToUtf8(work->log));

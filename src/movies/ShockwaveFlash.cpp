@@ -14,7 +14,7 @@ namespace {
 
 constexpr int MostCatchingUp = 5;
 
-std::chrono::microseconds GetPeriod(const swf::Movie& movie) {
+std::chrono::microseconds GetPeriod(const TovixSWF::Movie& movie) {
     return std::chrono::microseconds(int64_t(1e6 / (movie.rate > 0 ? movie.rate : 12)));
 }
 
@@ -26,8 +26,8 @@ TCShockwaveFlash::~TCShockwaveFlash() = default;
 
 bool TCShockwaveFlash::put_Movie(const CString& path) {
     stage.reset();
-    layer                           = nullptr;
-    std::optional<swf::Movie> movie = swf::ReadFile(path);
+    layer                                = nullptr;
+    std::optional<TovixSWF::Movie> movie = TovixSWF::ReadFile(path);
     if (!movie)
         return false;
     stage                       = std::make_unique<player::Stage>(std::move(*movie));
@@ -66,7 +66,7 @@ T2DLtGeneral TCShockwaveFlash::GetTwipsToPixels() const {
     const T2DDblRect area(stage->GetMovie().stage);
     const double     width = area.right - area.left, height = area.bottom - area.top;
     if (width <= 0 || height <= 0)
-        return T2DLtScale(1. / swf::TwipsPerPixel);
+        return T2DLtScale(1. / TovixSWF::TwipsPerPixel);
     return T2DLtTranslate(-area.left - width / 2, -area.top - height / 2) +
            T2DLtScale(std::min(size.cx / width, size.cy / height)) +
            T2DLtTranslate(size.cx / 2., size.cy / 2.);
@@ -105,7 +105,7 @@ bool TCShockwaveFlash::Draw(CBitmap& canvas) {
     if (CSize(to.width, to.height) != size ||
         (to.layout != TovixPixels::Layout::Bgr32 && to.layout != TovixPixels::Layout::Rgb32))
         return false;
-    swf::Colour under{255, 255, 255};
+    TovixSWF::Colour under{255, 255, 255};
     if (background != OwnBackground)
         under = {BYTE(background >> 16), BYTE(background >> 8), BYTE(background)};
     else if (stage)

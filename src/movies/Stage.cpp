@@ -6,7 +6,8 @@
 
 namespace TovixGDI::player {
 
-Stage::Stage(swf::Movie movie) : performance(std::move(movie)), root(Instance::CreateRoot(performance)) {}
+Stage::Stage(TovixSWF::Movie movie)
+    : performance(std::move(movie)), root(Instance::CreateRoot(performance)) {}
 
 // ---- Frames
 
@@ -50,18 +51,18 @@ void Stage::Hover() {
         return;
     if (mouseIsDown) {
         if (pressed && (pressed == now || pressed == old)) {
-            pressed->Notify(pressed == now ? swf::ClipDragOver : swf::ClipDragOut);
-            pressed->SetButtonState(pressed == now ? swf::Button::Down : swf::Button::Over);
+            pressed->Notify(pressed == now ? TovixSWF::ClipDragOver : TovixSWF::ClipDragOut);
+            pressed->SetButtonState(pressed == now ? TovixSWF::Button::Down : TovixSWF::Button::Over);
         }
         return;
     }
     if (old) {
-        old->Notify(swf::ClipRollOut);
-        old->SetButtonState(swf::Button::Up);
+        old->Notify(TovixSWF::ClipRollOut);
+        old->SetButtonState(TovixSWF::Button::Up);
     }
     if (now) {
-        now->Notify(swf::ClipRollOver);
-        now->SetButtonState(swf::Button::Over);
+        now->Notify(TovixSWF::ClipRollOver);
+        now->SetButtonState(TovixSWF::Button::Over);
     }
 }
 
@@ -70,7 +71,7 @@ void Stage::MoveMouse(T2DDblPoint point) {
         return;
     mouse = point;
     GetMachine().MoveMouse(point);
-    root->NotifyAll(swf::ClipMouseMove);
+    root->NotifyAll(TovixSWF::ClipMouseMove);
     GetMachine().Tell(u"Mouse", u"onMouseMove");
     Hover();
     RunTasks();
@@ -79,15 +80,15 @@ void Stage::MoveMouse(T2DDblPoint point) {
 void Stage::PressMouse(bool down) {
     if (IsFrozen() || std::exchange(mouseIsDown, down) == down)
         return;
-    root->NotifyAll(down ? swf::ClipMouseDown : swf::ClipMouseUp);
+    root->NotifyAll(down ? TovixSWF::ClipMouseDown : TovixSWF::ClipMouseUp);
     GetMachine().Tell(u"Mouse", down ? u"onMouseDown" : u"onMouseUp");
     Instance* const held = std::exchange(pressed, down ? hovered : nullptr);
     if (pressed) {
-        pressed->Notify(swf::ClipPress);
-        pressed->SetButtonState(swf::Button::Down);
+        pressed->Notify(TovixSWF::ClipPress);
+        pressed->SetButtonState(TovixSWF::Button::Down);
     } else if (held) {
-        held->Notify(held == hovered ? swf::ClipRelease : swf::ClipReleaseOutside);
-        held->SetButtonState(held == hovered ? swf::Button::Over : swf::Button::Up);
+        held->Notify(held == hovered ? TovixSWF::ClipRelease : TovixSWF::ClipReleaseOutside);
+        held->SetButtonState(held == hovered ? TovixSWF::Button::Over : TovixSWF::Button::Up);
     }
     if (!down && held != hovered && mouse) {
         hovered = nullptr; // what lies there has not heard of the mouse yet
@@ -100,10 +101,10 @@ void Stage::PressKey(bool down, int code) {
     if (IsFrozen())
         return;
     GetMachine().PressKey(down, code);
-    root->NotifyAll(down ? swf::ClipKeyDown : swf::ClipKeyUp);
+    root->NotifyAll(down ? TovixSWF::ClipKeyDown : TovixSWF::ClipKeyUp);
     GetMachine().Tell(u"Key", down ? u"onKeyDown" : u"onKeyUp");
     if (down && code)
-        root->NotifyAll(swf::ClipKeyPress, code);
+        root->NotifyAll(TovixSWF::ClipKeyPress, code);
     RunTasks();
 }
 
@@ -114,9 +115,9 @@ public:
     Painter(Stage& stage, BitmapRenderTarget& target, const T2DLtGeneral& toPixels)
         : stage(stage), target(target), toPixels(toPixels), canvas(target.GetDeviceClipRect()) {}
 
-    void Draw(Instance& instance, const T2DLtGeneral& outward, const swf::ColourTransform& outer) {
-        const T2DLtGeneral         all     = instance.matrix + outward;
-        const swf::ColourTransform colours = instance.colours + outer;
+    void Draw(Instance& instance, const T2DLtGeneral& outward, const TovixSWF::ColourTransform& outer) {
+        const T2DLtGeneral              all     = instance.matrix + outward;
+        const TovixSWF::ColourTransform colours = instance.colours + outer;
         if (!instance.visible || instance.IsMask() || (colours.multiply[3] <= 0 && colours.add[3] <= 0))
             return;
         Instance* const mask = instance.GetMask();
@@ -136,12 +137,13 @@ private:
     static constexpr int    MostMasks  = 64;
     static constexpr int    MostGroups = 16; // each is as large as the picture
 
-    void DrawBlended(Instance& instance, const T2DLtGeneral& all, swf::ColourTransform colours) {
-        if (instance.blend <= swf::Blend::Plain)
+    void DrawBlended(Instance& instance, const T2DLtGeneral& all, TovixSWF::ColourTransform colours) {
+        if (instance.blend <= TovixSWF::Blend::Plain)
             return DrawContent(instance, all, colours);
-        constexpr int ofGroup   = 500;
-        const bool    reachesUp = instance.blend == swf::Blend::Alpha || instance.blend == swf::Blend::Erase;
-        const CRect   area      = reachesUp ? canvas : GetArea(instance, all);
+        constexpr int ofGroup = 500;
+        const bool    reachesUp =
+            instance.blend == TovixSWF::Blend::Alpha || instance.blend == TovixSWF::Blend::Erase;
+        const CRect area = reachesUp ? canvas : GetArea(instance, all);
         workLeft -= ofGroup + int64_t(area.Width()) * area.Height() / 16;
         if (workLeft < 0 || area.IsRectEmpty() ||
             (reachesUp && !groups)) // both change the picture of what holds them
@@ -152,14 +154,14 @@ private:
                 workLeft = -1;
         };
         const int before = groups;
-        if (instance.blend == swf::Blend::Subtract) {
+        if (instance.blend == TovixSWF::Blend::Subtract) {
             push(Fill::Difference, false); // from the lesser of both
-        } else if (instance.blend == swf::Blend::Alpha) {
+        } else if (instance.blend == TovixSWF::Blend::Alpha) {
             push(Fill::Erase, true); // all but the instance
             target.SetViewTransform({});
             target.DrawRectangle(canvas, CGDIBrush::CreateSolidBrush(0, 255).get(), nullptr);
-        } else if (instance.blend == swf::Blend::Invert) {
-            colours = colours + swf::ColourTransform{{0, 0, 0, 256}, {255, 255, 255, 0}};
+        } else if (instance.blend == TovixSWF::Blend::Invert) {
+            colours = colours + TovixSWF::ColourTransform{{0, 0, 0, 256}, {255, 255, 255, 0}};
         }
         push(ModeOf(instance.blend), true);
         DrawContent(instance, all, colours);
@@ -167,34 +169,34 @@ private:
             target.PopTransparencyGroup();
     }
 
-    static Fill::BlendMode ModeOf(swf::Blend blend) {
+    static Fill::BlendMode ModeOf(TovixSWF::Blend blend) {
         switch (blend) {
-        case swf::Blend::Multiply:
+        case TovixSWF::Blend::Multiply:
             return Fill::Multiply;
-        case swf::Blend::Screen:
-        case swf::Blend::Add: // the nearest there is
+        case TovixSWF::Blend::Screen:
+        case TovixSWF::Blend::Add: // the nearest there is
             return Fill::Screen;
-        case swf::Blend::Lighten:
+        case TovixSWF::Blend::Lighten:
             return Fill::Lighten;
-        case swf::Blend::Darken:
-        case swf::Blend::Subtract:
+        case TovixSWF::Blend::Darken:
+        case TovixSWF::Blend::Subtract:
             return Fill::Darken;
-        case swf::Blend::Difference:
-        case swf::Blend::Invert:
+        case TovixSWF::Blend::Difference:
+        case TovixSWF::Blend::Invert:
             return Fill::Difference;
-        case swf::Blend::Alpha:
-        case swf::Blend::Erase:
+        case TovixSWF::Blend::Alpha:
+        case TovixSWF::Blend::Erase:
             return Fill::Erase;
-        case swf::Blend::Overlay:
+        case TovixSWF::Blend::Overlay:
             return Fill::Overlay;
-        case swf::Blend::HardLight:
+        case TovixSWF::Blend::HardLight:
             return Fill::HardLight;
         default:
             return Fill::Normal;
         }
     }
 
-    void DrawContent(Instance& instance, const T2DLtGeneral& all, const swf::ColourTransform& colours) {
+    void DrawContent(Instance& instance, const T2DLtGeneral& all, const TovixSWF::ColourTransform& colours) {
         const std::span<Figures::Piece> pieces = instance.GetPieces();
         workLeft -= 16 * stage.performance.figures.TakeWork();
         for (Figures::Piece& piece : pieces)
@@ -225,7 +227,8 @@ private:
 
     // Of a line beyond the nodes, in pixels
     static double GetReach(const Figures::Piece& piece, const T2DLtGeneral& toPixels) {
-        const double ofTip = piece.line && piece.line->join == swf::Line::MitreJoin ? piece.line->mitre : 1;
+        const double ofTip =
+            piece.line && piece.line->join == TovixSWF::Line::MitreJoin ? piece.line->mitre : 1;
         return GetLineWidth(piece, toPixels.ApplyTo(1.)) * std::max(ofTip, 1.) *
                (std::abs(toPixels.m11) + std::abs(toPixels.m12) + std::abs(toPixels.m21) +
                 std::abs(toPixels.m22));
@@ -263,7 +266,7 @@ private:
         return workLeft >= 0;
     }
 
-    void Draw(Figures::Piece& piece, const T2DLtGeneral& toPixels, const swf::ColourTransform& colours) {
+    void Draw(Figures::Piece& piece, const T2DLtGeneral& toPixels, const TovixSWF::ColourTransform& colours) {
         const double scale = toPixels.ApplyTo(1.), width = GetLineWidth(piece, scale);
         if (!Charge(piece, toPixels) || !(scale > 0 && width < 1 << 28))
             return;

@@ -11,13 +11,13 @@ namespace TovixGDI::player {
 
 class Stage {
 public:
-    explicit Stage(swf::Movie);
+    explicit Stage(TovixSWF::Movie);
 
-    const swf::Movie& GetMovie() const { return performance.movie; }
-    swf::Interpreter& GetMachine() { return performance.machine; }
-    Instance&         GetRoot() { return *root; }
-    bool              IsFrozen() const { return performance.IsFrozen(); }
-    bool              HasChanged() const { return performance.changed; } // since Draw
+    const TovixSWF::Movie& GetMovie() const { return performance.movie; }
+    TovixSWF::Interpreter& GetMachine() { return performance.machine; }
+    Instance&              GetRoot() { return *root; }
+    bool                   IsFrozen() const { return performance.IsFrozen(); }
+    bool                   HasChanged() const { return performance.changed; } // since Draw
 
     void Advance(); // the first call shows the first frame
     void MoveMouse(T2DDblPoint);

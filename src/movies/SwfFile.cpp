@@ -8,8 +8,8 @@ namespace {
 CString Escaped(const CString& text) {
     CString escaped;
     for (const BYTE c : ToUtf8(text))
-        escaped += swf::DigitValue(c) < 36 || c == '_' || c == '.' || c == '-' ? CString(1, c)
-                                                                               : Format(u"%%%02X", c);
+        escaped += TovixSWF::DigitValue(c) < 36 || c == '_' || c == '.' || c == '-' ? CString(1, c)
+                                                                                    : Format(u"%%%02X", c);
     return escaped;
 }
 
@@ -18,7 +18,7 @@ CString Unescaped(std::u16string_view text) {
     std::string       to;
     for (size_t i = 0; i < from.size(); ++i) {
         const auto digit = [&](size_t ahead) {
-            return i + ahead < from.size() ? swf::DigitValue(BYTE(from[i + ahead])) : 16;
+            return i + ahead < from.size() ? TovixSWF::DigitValue(BYTE(from[i + ahead])) : 16;
         };
         if (from[i] == '%' && digit(1) < 16 && digit(2) < 16) {
             to += char(digit(1) * 16 + digit(2));

@@ -1,6 +1,7 @@
 #include "src/movies/SwfRenderManager.h"
 
 #include "platform/base/Numbers.h"
+#include "platform/base/ProcessEnd.h"
 
 #include <algorithm>
 
@@ -65,13 +66,14 @@ bool SwfRenderManager::RenderItemOptions::operator==(const RenderItemOptions& ot
     return file.path == other.file.path && size == other.size && background == other.background;
 }
 
-// Bitmaps that are still held at the end are given back to services that must be older than the manager.
-SwfRenderManager::SwfRenderManager() { CLtBitmap(CSize(1, 1), 32, true); }
-
 SwfRenderManager::~SwfRenderManager() { Stop(); }
 
 SwfRenderManager& SwfRenderManager::GetInstance() {
-    static SwfRenderManager manager;
+    static SwfRenderManager            manager;
+    [[maybe_unused]] static const bool ends = AtProcessEnd([] {
+        manager.Stop();
+        manager.SetMainThreadHandler({});
+    });
     return manager;
 }
 

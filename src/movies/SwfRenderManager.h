@@ -117,7 +117,7 @@ private:
 
     struct Posted;
 
-    SwfRenderManager();
+    SwfRenderManager() = default;
 
     RenderItem* Find(unsigned id);
     RenderItem* Find(const RenderItemOptions&);

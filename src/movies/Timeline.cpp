@@ -9,7 +9,7 @@
 namespace TovixGDI::player {
 namespace {
 
-using swf::Property;
+using TovixSWF::Property;
 
 constexpr int    InstanceWork = 8;
 constexpr double Degree       = std::numbers::pi / 180;
@@ -18,74 +18,75 @@ constexpr double Degree       = std::numbers::pi / 180;
 constexpr struct {
     std::u16string_view handler;
     int                 buttonEvent = -1;
-} Events[swf::ClipEventCount] = {{}, // the keys reach no methods
-                                 {},
-                                 {u"onMouseUp"},
-                                 {u"onMouseDown"},
-                                 {u"onMouseMove"},
-                                 {u"onUnload"},
-                                 {u"onEnterFrame"},
-                                 {u"onLoad"},
-                                 {u"onDragOver", swf::ButtonDragOver},
-                                 {u"onRollOut", swf::ButtonRollOut},
-                                 {u"onRollOver", swf::ButtonRollOver},
-                                 {u"onReleaseOutside", swf::ButtonReleaseOutside},
-                                 {u"onRelease", swf::ButtonRelease},
-                                 {u"onPress", swf::ButtonPress},
-                                 {},
-                                 {},
-                                 {},
-                                 {},
-                                 {u"onDragOut", swf::ButtonDragOut}};
+} Events[TovixSWF::ClipEventCount] = {{}, // the keys reach no methods
+                                      {},
+                                      {u"onMouseUp"},
+                                      {u"onMouseDown"},
+                                      {u"onMouseMove"},
+                                      {u"onUnload"},
+                                      {u"onEnterFrame"},
+                                      {u"onLoad"},
+                                      {u"onDragOver", TovixSWF::ButtonDragOver},
+                                      {u"onRollOut", TovixSWF::ButtonRollOut},
+                                      {u"onRollOver", TovixSWF::ButtonRollOver},
+                                      {u"onReleaseOutside", TovixSWF::ButtonReleaseOutside},
+                                      {u"onRelease", TovixSWF::ButtonRelease},
+                                      {u"onPress", TovixSWF::ButtonPress},
+                                      {},
+                                      {},
+                                      {},
+                                      {},
+                                      {u"onDragOut", TovixSWF::ButtonDragOut}};
 
-const swf::Sprite EmptySprite{std::vector<swf::Frame>(1)};
+const TovixSWF::Sprite EmptySprite{std::vector<TovixSWF::Frame>(1)};
 
-int64_t CountChanges(const swf::Sprite& sprite) {
+int64_t CountChanges(const TovixSWF::Sprite& sprite) {
     int64_t count = 0;
-    for (const swf::Frame& frame : sprite.frames)
+    for (const TovixSWF::Frame& frame : sprite.frames)
         count += 1 + frame.changes.size();
     return count;
 }
 
 } // namespace
 
-Performance::Performance(swf::Movie played) : movie(std::move(played)), machine(movie.version) {
+Performance::Performance(TovixSWF::Movie played) : movie(std::move(played)), machine(movie.version) {
     workLeft = allowance = 4'000'000 + 2 * CountChanges(movie.timeline); // going back plays them again
 
-    swf::Object* const stage = machine.MakeObject();
-    machine.Set(*stage, u"width", double(movie.stage.Width()) / swf::TwipsPerPixel);
-    machine.Set(*stage, u"height", double(movie.stage.Height()) / swf::TwipsPerPixel);
+    TovixSWF::Object* const stage = machine.MakeObject();
+    machine.Set(*stage, u"width", double(movie.stage.Width()) / TovixSWF::TwipsPerPixel);
+    machine.Set(*stage, u"height", double(movie.stage.Height()) / TovixSWF::TwipsPerPixel);
     machine.Set(*machine.global, u"Stage", stage, true);
 }
 
 // What some frames in a row make of one depth
 struct Instance::Plan {
-    swf::Place        place;            // without scripts
-    const swf::Place* origin = nullptr; // null: the instance that is there is moved, or goes
-    bool              empty  = false;
+    TovixSWF::Place        place;            // without scripts
+    const TovixSWF::Place* origin = nullptr; // null: the instance that is there is moved, or goes
+    bool                   empty  = false;
 
-    void Take(const swf::Place& from) {
+    void Take(const TovixSWF::Place& from) {
         const auto take = [&](auto member) {
             if (from.*member)
                 place.*member = from.*member;
         };
-        take(&swf::Place::id);
-        take(&swf::Place::clipDepth);
-        take(&swf::Place::matrix);
-        take(&swf::Place::colours);
-        take(&swf::Place::name);
-        take(&swf::Place::ratio);
-        take(&swf::Place::blend);
-        take(&swf::Place::visible);
+        take(&TovixSWF::Place::id);
+        take(&TovixSWF::Place::clipDepth);
+        take(&TovixSWF::Place::matrix);
+        take(&TovixSWF::Place::colours);
+        take(&TovixSWF::Place::name);
+        take(&TovixSWF::Place::ratio);
+        take(&TovixSWF::Place::blend);
+        take(&TovixSWF::Place::visible);
     }
 };
 
 Instance::Instance(Performance& performance, Instance* parent, int id)
     : id(id), performance(performance), parent(parent), level(parent ? parent->level + 1 : 0),
-      sprite(!parent                  ? &performance.movie.timeline
-             : id == swf::NoCharacter ? &EmptySprite
-                                      : performance.movie.Find<swf::Sprite>(id)),
-      button(performance.movie.Find<swf::Button>(id)), field(performance.movie.Find<swf::TextField>(id)) {
+      sprite(!parent                       ? &performance.movie.timeline
+             : id == TovixSWF::NoCharacter ? &EmptySprite
+                                           : performance.movie.Find<TovixSWF::Sprite>(id)),
+      button(performance.movie.Find<TovixSWF::Button>(id)),
+      field(performance.movie.Find<TovixSWF::TextField>(id)) {
     ++performance.instances;
     if (field) {
         wording = {nullptr, field->markup, field->look};
@@ -114,13 +115,13 @@ void Instance::ListHeld(std::vector<Object*>& held) const {
 
 // ---- Children
 
-Instance* Instance::Place(Children& list, int depth, const swf::Place& place) {
+Instance* Instance::Place(Children& list, int depth, const TovixSWF::Place& place) {
     if (performance.instances >= Performance::MostInstances)
         performance.Freeze();
     if (level >= Performance::MostNesting || !performance.Spend(InstanceWork))
         return nullptr;
-    swf::Interpreter& machine = performance.machine;
-    Instance* const   child =
+    TovixSWF::Interpreter& machine = performance.machine;
+    Instance* const        child =
         machine.Adopt(std::make_unique<Instance>(performance, this, *place.id), machine.prototypes.clip);
     child->silent = silent || &list == &hitParts;
     child->depth  = depth;
@@ -129,22 +130,23 @@ Instance* Instance::Place(Children& list, int depth, const swf::Place& place) {
     return list[depth]  = child;
 }
 
-void Instance::Move(const swf::Place& place) {
+void Instance::Move(const TovixSWF::Place& place) {
     const auto take = [&](auto& own, const auto& given) {
         if (given && !(own == *given)) {
             own                 = *given;
             performance.changed = true;
         }
     };
-    const swf::Movie& movie = performance.movie;
-    if (place.id && !sprite && !button && !field && !movie.Find<swf::Sprite>(*place.id) &&
-        !movie.Find<swf::Button>(*place.id) && !movie.Find<swf::TextField>(*place.id))
+    const TovixSWF::Movie& movie = performance.movie;
+    if (place.id && !sprite && !button && !field && !movie.Find<TovixSWF::Sprite>(*place.id) &&
+        !movie.Find<TovixSWF::Button>(*place.id) && !movie.Find<TovixSWF::TextField>(*place.id))
         take(id, place.id);
     if (!pose) {
         take(matrix, place.matrix);
         take(colours, place.colours);
     }
-    take(clipDepth, place.clipDepth);
+    if (!wasMasked)
+        take(clipDepth, place.clipDepth);
     take(blend, place.blend);
     take(ratio, place.ratio);
     take(visible, place.visible);
@@ -173,7 +175,7 @@ void Instance::Rename(CString newName) {
         parent->named.emplace(performance.machine.KeyOf(name), this);
 }
 
-swf::Clip* Instance::FindChild(std::u16string_view wanted) const {
+TovixSWF::Clip* Instance::FindChild(std::u16string_view wanted) const {
     if (named.empty())
         return nullptr;
     const CString key   = performance.machine.KeyOf(wanted);
@@ -192,7 +194,7 @@ std::vector<CString> Instance::ListChildren() const {
 void Instance::Leave() {
     for (const auto& entry : children)
         entry.second->Leave();
-    Notify(swf::ClipUnload);
+    Notify(TovixSWF::ClipUnload);
     removed = true;
 }
 
@@ -205,7 +207,8 @@ void Instance::Remove(Children::iterator child) {
 
 // ---- What scripts make
 
-Instance* Instance::Make(const swf::Place& place, const CString& newName, int at, const swf::Place* model) {
+Instance* Instance::Make(const TovixSWF::Place& place, const CString& newName, int at,
+                         const TovixSWF::Place* model) {
     constexpr int lastDepth = FirstDepth + (1 << 20);
     if (!sprite || removed || at < 0 || at > lastDepth || !performance.Spend(newName.size() / 4))
         return nullptr;
@@ -219,11 +222,12 @@ Instance* Instance::Make(const swf::Place& place, const CString& newName, int at
     return child;
 }
 
-swf::Clip* Instance::Attach(const CString& exported, const CString& newName, int at) {
-    swf::Place place{.id = swf::NoCharacter};
+TovixSWF::Clip* Instance::Attach(const CString& exported, const CString& newName, int at) {
+    TovixSWF::Place place{.id = TovixSWF::NoCharacter};
     if (!exported.empty()) {
         const auto found = performance.movie.exports.find(ToUtf8(exported));
-        if (found == performance.movie.exports.end() || !performance.movie.Find<swf::Sprite>(found->second))
+        if (found == performance.movie.exports.end() ||
+            !performance.movie.Find<TovixSWF::Sprite>(found->second))
             return nullptr;
         place.id = found->second;
     }
@@ -233,7 +237,7 @@ swf::Clip* Instance::Attach(const CString& exported, const CString& newName, int
     return child;
 }
 
-swf::Clip* Instance::Duplicate(const CString& newName, int at) {
+TovixSWF::Clip* Instance::Duplicate(const CString& newName, int at) {
     if (!parent || !sprite || removed || at == depth)
         return nullptr;
     Instance* const child =
@@ -250,8 +254,8 @@ swf::Clip* Instance::Duplicate(const CString& newName, int at) {
     return child;
 }
 
-swf::Clip* Instance::MakeField(swf::TextField record, const CString& newName, int at) {
-    Instance* const child = Make({.id = swf::NoCharacter}, newName, at, nullptr);
+TovixSWF::Clip* Instance::MakeField(TovixSWF::TextField record, const CString& newName, int at) {
+    Instance* const child = Make({.id = TovixSWF::NoCharacter}, newName, at, nullptr);
     if (child) {
         child->sprite = nullptr;
         child->SetField(std::move(record));
@@ -291,11 +295,13 @@ void Instance::SetMask(Clip* clip) {
         if (mask->masked)
             mask->masked->mask = nullptr;
         mask->masked = this;
+        clipDepth    = 0;
+        wasMasked    = true;
     }
     performance.changed = true;
 }
 
-swf::Sketch& Instance::Draw() {
+TovixSWF::Sketch& Instance::Draw() {
     if (!drawing)
         drawing = std::make_unique<Drawing>();
     performance.changed = true;
@@ -324,19 +330,19 @@ T2DLtGeneral Instance::GetOutward() const {
 // ---- Text fields
 
 // What the field of a variable shows is the variable.
-swf::SharedText Instance::GetText(bool markup) {
+TovixSWF::SharedText Instance::GetText(bool markup) {
     if (!field)
         return nullptr;
-    swf::Interpreter& machine = performance.machine;
+    TovixSWF::Interpreter& machine = performance.machine;
     if (!wording.text)
-        wording.text = std::get<swf::SharedText>(machine.MakeText(FromUtf8(field->text)));
+        wording.text = std::get<TovixSWF::SharedText>(machine.MakeText(FromUtf8(field->text)));
     if (markup || !wording.markup)
         return wording.text;
     machine.Spend(std::min(wording.text->size(), FieldText::MostLetters));
-    return std::get<swf::SharedText>(machine.MakeText(FieldText::WithoutTags(*wording.text)));
+    return std::get<TovixSWF::SharedText>(machine.MakeText(FieldText::WithoutTags(*wording.text)));
 }
 
-void Instance::SetText(const swf::SharedText& text, bool markup) {
+void Instance::SetText(const TovixSWF::SharedText& text, bool markup) {
     performance.machine.Spend(text->size() / 8);
     performance.changed |= !wording.text || *wording.text != *text || wording.markup != markup;
     wording.text   = text;
@@ -351,10 +357,10 @@ void Instance::SetText(const swf::SharedText& text, bool markup) {
         performance.machine.Set(*owner, path, text);
 }
 
-void Instance::SetField(swf::TextField changed) {
+void Instance::SetField(TovixSWF::TextField changed) {
     performance.machine.Spend(4 + changed.text.size() / 64, sizeof changed + changed.text.size());
     performance.figures.Forget(ownField.get());
-    ownField = std::make_unique<swf::TextField>(std::move(changed));
+    ownField = std::make_unique<TovixSWF::TextField>(std::move(changed));
     field    = ownField.get();
     performance.fields.insert(this);
     performance.changed = true;
@@ -383,28 +389,28 @@ size_t Instance::GetBytes() const {
 }
 
 // Only plain values count: others would run scripts.
-swf::TextField::Look Instance::ReadLook() const {
-    swf::TextField::Look look   = field->look;
-    const auto           member = [&](std::u16string_view name) {
+TovixSWF::TextField::Look Instance::ReadLook() const {
+    TovixSWF::TextField::Look look   = field->look;
+    const auto                member = [&](std::u16string_view name) {
         const auto found = members.find(performance.machine.KeyOf(name));
-        return found == members.end() ? swf::Value() : found->second.value;
+        return found == members.end() ? TovixSWF::Value() : found->second.value;
     };
-    const auto readColour = [&](std::u16string_view name, swf::Colour& colour) {
-        const swf::Value value = member(name);
+    const auto readColour = [&](std::u16string_view name, TovixSWF::Colour& colour) {
+        const TovixSWF::Value value = member(name);
         if (const double* const number = std::get_if<double>(&value)) {
             const int rgb = ToInt(*number);
             colour        = {BYTE(rgb >> 16), BYTE(rgb >> 8), BYTE(rgb), colour.a};
         }
     };
     const auto readSwitch = [&](std::u16string_view name, bool now) {
-        const swf::Value value = member(name);
-        if (const auto* const text = std::get_if<swf::SharedText>(&value))
+        const TovixSWF::Value value = member(name);
+        if (const auto* const text = std::get_if<TovixSWF::SharedText>(&value))
             return **text != u"none"; // of autoSize
         const bool* const truth = std::get_if<bool>(&value);
         return truth ? *truth : now;
     };
-    const auto readBox = [&](std::u16string_view name, std::u16string_view colourName, swf::Colour colour,
-                             std::optional<swf::Colour>& box) {
+    const auto readBox = [&](std::u16string_view name, std::u16string_view colourName,
+                             TovixSWF::Colour colour, std::optional<TovixSWF::Colour>& box) {
         const bool shown = readSwitch(name, box.has_value());
         readColour(colourName, colour);
         box = shown ? std::optional(colour) : std::nullopt;
@@ -450,7 +456,7 @@ void Instance::ShowFrame(int wanted) {
             Plan& plan                = entry->second;
             if (isNew)
                 plan.empty = back || !children.contains(depth);
-            const auto* const place = std::get_if<swf::Place>(&change);
+            const auto* const place = std::get_if<TovixSWF::Place>(&change);
             if (!place)
                 plan = {.empty = true};
             else if (place->name && !performance.Spend(place->name->size() / 64))
@@ -459,8 +465,8 @@ void Instance::ShowFrame(int wanted) {
                 (plan = {{.ratio     = 0,
                           .clipDepth = 0,
                           .matrix    = T2DLtGeneral(),
-                          .colours   = swf::ColourTransform(),
-                          .blend     = swf::Blend::Plain},
+                          .colours   = TovixSWF::ColourTransform(),
+                          .blend     = TovixSWF::Blend::Plain},
                          place})
                     .Take(*place);
             else if (!plan.empty && place->move)
@@ -489,13 +495,13 @@ void Instance::ShowFrame(int wanted) {
 }
 
 void Instance::QueueScripts() {
-    const swf::Frame& shown = sprite->frames[frame];
+    const TovixSWF::Frame& shown = sprite->frames[frame];
     if (silent || !performance.Spend(shown.initScripts.size() + shown.scripts.size()))
         return;
-    for (const swf::InitScript& script : shown.initScripts)
+    for (const TovixSWF::InitScript& script : shown.initScripts)
         if (performance.initialised.insert(script.sprite).second)
             performance.urgentTasks.push_back({this, script.code});
-    for (const swf::Bytes& script : shown.scripts)
+    for (const TovixSWF::Bytes& script : shown.scripts)
         performance.tasks.push_back({this, script});
 }
 
@@ -506,21 +512,21 @@ void Instance::Advance() {
     for (auto child = children.rbegin(); child != children.rend(); ++child)
         child->second->Advance();
     if (button && !buttonState) {
-        for (const swf::Button::Part& part : button->parts)
-            if (performance.Spend(1) && part.states & swf::Button::Hit && !silent)
+        for (const TovixSWF::Button::Part& part : button->parts)
+            if (performance.Spend(1) && part.states & TovixSWF::Button::Hit && !silent)
                 if (Instance* const hit =
                         Place(hitParts, int(hitParts.size()), {.id = part.id, .matrix = part.matrix}))
                     hit->Advance();
-        SetButtonState(swf::Button::Up);
+        SetButtonState(TovixSWF::Button::Up);
     }
     if (!sprite || sprite->frames.empty())
         return;
     if (frame < 0) {
-        for (const auto event : {swf::ClipInitialize, swf::ClipConstruct, swf::ClipLoad})
+        for (const auto event : {TovixSWF::ClipInitialize, TovixSWF::ClipConstruct, TovixSWF::ClipLoad})
             Notify(event);
         return ShowFrame(0);
     }
-    Notify(swf::ClipEnterFrame);
+    Notify(TovixSWF::ClipEnterFrame);
     if (playing && CountFrames() > 1)
         ShowFrame((frame + 1) % CountFrames());
 }
@@ -546,16 +552,16 @@ std::optional<int> Instance::FindLabel(const CString& label) const {
 
 // ---- Events
 
-void Instance::SetButtonState(swf::Button::State state) {
+void Instance::SetButtonState(TovixSWF::Button::State state) {
     const int before = buttonState;
     if (!button || removed || before == state || !performance.Spend(button->parts.size()))
         return;
     buttonState = state;
-    for (const swf::Button::Part& part : button->parts)
+    for (const TovixSWF::Button::Part& part : button->parts)
         if (const auto old = children.find(part.depth);
             part.states & before && !(part.states & state) && old != children.end())
             Remove(old);
-    for (const swf::Button::Part& part : button->parts)
+    for (const TovixSWF::Button::Part& part : button->parts)
         if (part.states & state && !children.contains(part.depth))
             if (Instance* const child = Place(
                     children, part.depth, {.id = part.id, .matrix = part.matrix, .colours = part.colours}))
@@ -563,8 +569,8 @@ void Instance::SetButtonState(swf::Button::State state) {
 }
 
 bool Instance::TakesMouse() {
-    for (int event = 0; sprite && parent && event < swf::ClipEventCount; ++event) {
-        const auto runs = [&](const swf::EventScript& script) {
+    for (int event = 0; sprite && parent && event < TovixSWF::ClipEventCount; ++event) {
+        const auto runs = [&](const TovixSWF::EventScript& script) {
             return !performance.Spend(1) || script.RunsOn(event);
         };
         if (Events[event].buttonEvent >= 0 && ((origin && std::ranges::any_of(origin->scripts, runs)) ||
@@ -574,20 +580,21 @@ bool Instance::TakesMouse() {
     return button;
 }
 
-void Instance::Notify(swf::ClipEvent event, int key) {
+void Instance::Notify(TovixSWF::ClipEvent event, int key) {
     if (silent || removed)
         return;
     const auto& [handler, buttonEvent] = Events[event];
-    auto& tasks = event == swf::ClipInitialize || event == swf::ClipConstruct ? performance.urgentTasks
-                                                                              : performance.tasks;
-    if (button && (buttonEvent >= 0 || event == swf::ClipKeyPress) &&
+    auto& tasks                        = event == TovixSWF::ClipInitialize || event == TovixSWF::ClipConstruct
+                                             ? performance.urgentTasks
+                                             : performance.tasks;
+    if (button && (buttonEvent >= 0 || event == TovixSWF::ClipKeyPress) &&
         performance.Spend(button->scripts.size())) {
-        for (const swf::EventScript& script : button->scripts)
+        for (const TovixSWF::EventScript& script : button->scripts)
             if (buttonEvent >= 0 ? script.RunsOn(buttonEvent) : script.key == key)
                 tasks.push_back({parent, script.code});
     } else if (sprite && origin && performance.Spend(origin->scripts.size())) {
-        for (const swf::EventScript& script : origin->scripts)
-            if (script.RunsOn(event) && (event != swf::ClipKeyPress || script.key == key))
+        for (const TovixSWF::EventScript& script : origin->scripts)
+            if (script.RunsOn(event) && (event != TovixSWF::ClipKeyPress || script.key == key))
                 tasks.push_back({this, script.code});
     }
     if (!handler.empty() && (sprite || (button && buttonEvent >= 0)) &&
@@ -595,7 +602,7 @@ void Instance::Notify(swf::ClipEvent event, int key) {
         tasks.push_back({this, {}, handler});
 }
 
-void Instance::NotifyAll(swf::ClipEvent event, int key) {
+void Instance::NotifyAll(TovixSWF::ClipEvent event, int key) {
     for (auto child = children.rbegin(); child != children.rend(); ++child)
         child->second->NotifyAll(event, key);
     Notify(event, key);
@@ -607,11 +614,11 @@ void Instance::AddBounds(const T2DLtGeneral& all, std::optional<T2DDblRect>& bou
     if (!performance.Spend(1))
         return;
     std::optional<CRect> box;
-    if (const auto* const shape = performance.movie.Find<swf::Shape>(id))
+    if (const auto* const shape = performance.movie.Find<TovixSWF::Shape>(id))
         box = shape->bounds;
-    else if (const auto* const tween = performance.movie.Find<swf::ShapeTween>(id))
+    else if (const auto* const tween = performance.movie.Find<TovixSWF::ShapeTween>(id))
         box = tween->GetBounds(ratio);
-    else if (const auto* const text = performance.movie.Find<swf::Text>(id))
+    else if (const auto* const text = performance.movie.Find<TovixSWF::Text>(id))
         box = text->bounds;
     else if (field)
         box = ReadLook().grows ? LayOut().box : field->bounds;
@@ -634,7 +641,7 @@ std::optional<T2DDblRect> Instance::GetBounds(const T2DLtGeneral& fromOwn) {
 double Instance::GetExtent(bool across) {
     const std::optional<T2DDblRect> bounds = GetBounds(matrix);
     return bounds ? std::round(across ? bounds->right - bounds->left : bounds->bottom - bounds->top) /
-                        swf::TwipsPerPixel
+                        TovixSWF::TwipsPerPixel
                   : 0;
 }
 
@@ -644,12 +651,12 @@ Instance::Pose Instance::GetPose() const {
                               std::atan2(-matrix.m12, matrix.m22) - turn});
 }
 
-swf::Value Instance::GetProperty(Property property) {
+TovixSWF::Value Instance::GetProperty(Property property) {
     switch (property) {
     case Property::X:
-        return matrix.m13 / swf::TwipsPerPixel;
+        return matrix.m13 / TovixSWF::TwipsPerPixel;
     case Property::Y:
-        return matrix.m23 / swf::TwipsPerPixel;
+        return matrix.m23 / TovixSWF::TwipsPerPixel;
     case Property::XScale:
         return GetPose().xScale * 100;
     case Property::YScale:
@@ -676,23 +683,23 @@ swf::Value Instance::GetProperty(Property property) {
         const T2DLtGeneral toStage = GetToStage();
         const T2DDblPoint  own =
             toStage.HasInverse() ? toStage.GetInverse().ApplyTo(performance.machine.mouse) : T2DDblPoint();
-        return (property == Property::XMouse ? own.x : own.y) / swf::TwipsPerPixel;
+        return (property == Property::XMouse ? own.x : own.y) / TovixSWF::TwipsPerPixel;
     }
     default:
         return {};
     }
 }
 
-void Instance::SetColours(const swf::ColourTransform& changed) {
+void Instance::SetColours(const TovixSWF::ColourTransform& changed) {
     pose = GetPose();
     performance.changed |= !(colours == changed);
     colours = changed;
 }
 
-void Instance::SetProperty(Property property, const swf::Value& value) {
-    swf::Interpreter& machine = performance.machine;
+void Instance::SetProperty(Property property, const TovixSWF::Value& value) {
+    TovixSWF::Interpreter& machine = performance.machine;
     if (property == Property::Name) {
-        const swf::SharedText text = machine.ToText(value);
+        const TovixSWF::SharedText text = machine.ToText(value);
         machine.Spend(text->size() / 8, 4 * text->size());
         return Rename(*text);
     }
@@ -703,10 +710,10 @@ void Instance::SetProperty(Property property, const swf::Value& value) {
     Pose       now    = GetPose();
     switch (property) {
     case Property::X:
-        matrix.m13 = RoundHalfUp(number * swf::TwipsPerPixel);
+        matrix.m13 = RoundHalfUp(number * TovixSWF::TwipsPerPixel);
         break;
     case Property::Y:
-        matrix.m23 = RoundHalfUp(number * swf::TwipsPerPixel);
+        matrix.m23 = RoundHalfUp(number * TovixSWF::TwipsPerPixel);
         break;
     case Property::XScale:
         now.xScale = number / 100;

@@ -24,30 +24,30 @@ struct Performance {
         std::u16string_view   handler;
     };
 
-    explicit Performance(swf::Movie);
+    explicit Performance(TovixSWF::Movie);
 
     // Work is held to an allowance for each frame. A movie that passes a limit stands still for good.
     bool Spend(int64_t work) { return (workLeft -= work) >= 0; }
     bool IsFrozen() const { return workLeft < 0 || machine.HasStopped(); }
     void Freeze() { workLeft = -1; }
 
-    const swf::Movie movie;
-    Figures          figures{movie};
-    int              instances = 0;
-    int64_t          letters   = 0;
+    const TovixSWF::Movie movie;
+    Figures               figures{movie};
+    int                   instances = 0;
+    int64_t               letters   = 0;
 
     std::set<Instance*> fields; // of text
 
-    swf::Interpreter machine;
-    std::deque<Task> urgentTasks, tasks;
-    int64_t          allowance = 0, workLeft = 0;
-    bool             changed = true; // since it was last drawn
+    TovixSWF::Interpreter machine;
+    std::deque<Task>      urgentTasks, tasks;
+    int64_t               allowance = 0, workLeft = 0;
+    bool                  changed = true; // since it was last drawn
 
     std::set<int> initialised; // sprites
 };
 
 // A character on the stage. Sprites have a timeline; buttons hold the parts of their state.
-class Instance : public swf::Clip {
+class Instance : public TovixSWF::Clip {
 public:
     using Children = std::map<int, Instance*>; // by depth
 
@@ -59,23 +59,23 @@ public:
     void Advance(); // by one frame, with all that it holds
 
     // Both only queue the scripts.
-    void Notify(swf::ClipEvent, int key = 0);
-    void NotifyAll(swf::ClipEvent, int key = 0); // those within it first
+    void Notify(TovixSWF::ClipEvent, int key = 0);
+    void NotifyAll(TovixSWF::ClipEvent, int key = 0); // those within it first
 
-    void SetButtonState(swf::Button::State);
+    void SetButtonState(TovixSWF::Button::State);
     bool IsSprite() const { return sprite; }
     bool IsOnStage() const { return !removed; }
     bool TakesMouse();
 
     const Children& GetChildren() const { return children; }
 
-    Clip*                GetParent() const override { return parent; }
-    Clip*                FindChild(std::u16string_view) const override;
-    std::vector<CString> ListChildren() const override;
-    swf::Value           GetProperty(swf::Property) override;
-    void                 SetProperty(swf::Property, const swf::Value&) override;
-    swf::ColourTransform GetColours() const override { return colours; }
-    void                 SetColours(const swf::ColourTransform&) override;
+    Clip*                     GetParent() const override { return parent; }
+    Clip*                     FindChild(std::u16string_view) const override;
+    std::vector<CString>      ListChildren() const override;
+    TovixSWF::Value           GetProperty(TovixSWF::Property) override;
+    void                      SetProperty(TovixSWF::Property, const TovixSWF::Value&) override;
+    TovixSWF::ColourTransform GetColours() const override { return colours; }
+    void                      SetColours(const TovixSWF::ColourTransform&) override;
 
     T2DLtGeneral              GetToStage() const override { return matrix + GetOutward(); }
     std::optional<T2DDblRect> GetBounds(const T2DLtGeneral& fromOwn) override;
@@ -88,15 +88,15 @@ public:
     std::optional<int> FindLabel(const CString&) const override;
     void               Goto(int frame, bool plays) override;
 
-    Clip*        Attach(const CString& exported, const CString& name, int depth) override;
-    Clip*        Duplicate(const CString& name, int depth) override;
-    Clip*        MakeField(swf::TextField, const CString& name, int depth) override;
-    void         Remove() override;
-    int          GetDepth() const override { return depth; }
-    int          GetFreeDepth() const override;
-    void         SwapDepth(int depth) override;
-    void         SetMask(Clip*) override;
-    swf::Sketch& Draw() override;
+    Clip*             Attach(const CString& exported, const CString& name, int depth) override;
+    Clip*             Duplicate(const CString& name, int depth) override;
+    Clip*             MakeField(TovixSWF::TextField, const CString& name, int depth) override;
+    void              Remove() override;
+    int               GetDepth() const override { return depth; }
+    int               GetFreeDepth() const override;
+    void              SwapDepth(int depth) override;
+    void              SetMask(Clip*) override;
+    TovixSWF::Sketch& Draw() override;
 
     std::span<Figures::Piece> GetPieces(); // of its own, without its children
 
@@ -104,30 +104,30 @@ public:
     bool         IsMask() const { return masked && masked->IsOnStage(); }
     T2DLtGeneral GetOutward() const; // from its parent to the stage
 
-    swf::SharedText       GetText(bool markup) override;
-    void                  SetText(const swf::SharedText&, bool markup) override;
-    const swf::TextField* GetField() const override { return field; }
-    void                  SetField(swf::TextField) override;
-    T2DDblSize            GetTextSize() override;
-    void                  UpdateField(); // from the members and the variable that scripts may have set
+    TovixSWF::SharedText       GetText(bool markup) override;
+    void                       SetText(const TovixSWF::SharedText&, bool markup) override;
+    const TovixSWF::TextField* GetField() const override { return field; }
+    void                       SetField(TovixSWF::TextField) override;
+    T2DDblSize                 GetTextSize() override;
+    void                       UpdateField(); // from the members and the variable that scripts may have set
 
     void   ListHeld(std::vector<Object*>&) const override;
     size_t GetBytes() const override;
 
-    int                  id;
-    T2DLtGeneral         matrix; // to the parent's twips
-    swf::ColourTransform colours;
-    int                  ratio     = 0; // of a shape tween
-    int                  clipDepth = 0; // not 0: it masks what lies above it, up to that depth
-    bool                 visible   = true;
-    swf::Blend           blend     = swf::Blend::Plain;
+    int                       id;
+    T2DLtGeneral              matrix; // to the parent's twips
+    TovixSWF::ColourTransform colours;
+    int                       ratio     = 0; // of a shape tween
+    int                       clipDepth = 0; // not 0: it masks what lies above it, up to that depth
+    bool                      visible   = true;
+    TovixSWF::Blend           blend     = TovixSWF::Blend::Plain;
 
 private:
     struct Plan;
 
     struct Drawing {
-        swf::Sketch                 sketch;
-        swf::Shape                  shape; // as it was last shown
+        TovixSWF::Sketch            sketch;
+        TovixSWF::Shape             shape; // as it was last shown
         std::vector<Figures::Piece> pieces;
     };
 
@@ -138,9 +138,9 @@ private:
 
     void      ShowFrame(int);
     void      QueueScripts();
-    Instance* Place(Children&, int depth, const swf::Place&);
-    Instance* Make(const swf::Place&, const CString& name, int depth, const swf::Place* origin);
-    void      Move(const swf::Place&);
+    Instance* Place(Children&, int depth, const TovixSWF::Place&);
+    Instance* Make(const TovixSWF::Place&, const CString& name, int depth, const TovixSWF::Place* origin);
+    void      Move(const TovixSWF::Place&);
     void      Remove(Children::iterator);
     void      Leave();
     void      Rename(CString);
@@ -154,26 +154,27 @@ private:
     void ForUnmasked(const Children&, T2DDblPoint onStage, const T2DLtGeneral& outward, Function);
     Pose GetPose() const;
 
-    swf::TextField::Look ReadLook() const;
-    int                  CountFrames() const { return sprite ? int(sprite->frames.size()) : 1; }
+    TovixSWF::TextField::Look ReadLook() const;
+    int                       CountFrames() const { return sprite ? int(sprite->frames.size()) : 1; }
 
-    Performance&       performance;
-    Instance* const    parent;
-    const int          level;
-    const swf::Sprite* sprite = nullptr;
-    const swf::Button* button = nullptr;
+    Performance&            performance;
+    Instance* const         parent;
+    const int               level;
+    const TovixSWF::Sprite* sprite = nullptr;
+    const TovixSWF::Button* button = nullptr;
 
-    const swf::TextField*           field;
-    std::unique_ptr<swf::TextField> ownField; // once a script has made or styled it
-    Figures::Wording                wording;
+    const TovixSWF::TextField*           field;
+    std::unique_ptr<TovixSWF::TextField> ownField; // once a script has made or styled it
+    Figures::Wording                     wording;
 
     const Figures::Worded& LayOut();
 
-    const swf::Place* origin = nullptr; // that made it, and has its scripts
-    CString           name;
-    int               depth = 0;
+    const TovixSWF::Place* origin = nullptr; // that made it, and has its scripts
+    CString                name;
+    int                    depth = 0;
 
     Instance *mask = nullptr, *masked = nullptr; // as scripts have set them
+    bool      wasMasked = false;                 // by one: that ends for good what the timeline has it mask
 
     std::unique_ptr<Drawing> drawing;
 

@@ -1,12 +1,14 @@
 #include "src/oldfilters/FileFilterManager.h"
 
 #include "platform/common/Registry.h"
+#include "src/filters/Refusal.h"
 
 #include <algorithm>
 #include <variant>
 
 namespace TovixGDI {
 
+using namespace FileFilterResult;
 using FileFilters = CFileFilterManager::FileFilters;
 
 namespace {
@@ -105,6 +107,17 @@ struct Listing {
     }
 };
 
+template <class Step>
+int Export(const CFileFilterManager& manager, const TCFileName& name, Step step) {
+    const SaveRequest request(name);
+    const int         index  = manager.GuessExportFilterId(name, true);
+    const int         result = index < 0 ? NotStarted : step(*manager.GetAtExport(index));
+    if (result != Done)
+        SaveRequest::Refuse(index < 0 ? "no filter writes its format"
+                                      : "its filter does not take this kind of picture, or gave no file");
+    return result;
+}
+
 } // namespace
 
 CFileFilterManager* GetFilterManager() { return theManager; }
@@ -191,16 +204,14 @@ int CFileFilterManager::ImportFile(const TCFileName& name, CFileFilter::Imported
 
 int CFileFilterManager::ExportFile(const TCFileName& name, const CGDIMetafile* picture, int,
                                    TCProgress* progress, const CExportOptions* options) {
-    const int index = GuessExportFilterId(name, true);
-    return index < 0 ? FileFilterResult::NotStarted
-                     : GetAtExport(index)->FileExport(name, picture, progress, options);
+    return Export(*this, name,
+                  [&](CFileFilter& filter) { return filter.FileExport(name, picture, progress, options); });
 }
 
 int CFileFilterManager::ExportFile(const TCFileName& name, LeadBitmap& bitmap, int, TCProgress* progress,
                                    const CExportOptions* options) {
-    const int index = GuessExportFilterId(name, true);
-    return index < 0 ? FileFilterResult::NotStarted
-                     : GetAtExport(index)->FileExport(name, bitmap, progress, options);
+    return Export(*this, name,
+                  [&](CFileFilter& filter) { return filter.FileExport(name, bitmap, progress, options); });
 }
 
 CExportOptions CFileFilterManager::GetExportOptions(int index) const {

@@ -146,6 +146,7 @@ public:
     std::unique_ptr<CColour> ProcessDeviceColour(const CColour*, bool cmyk) const override;
 
     void SetCurrentColour(const char* which, const CColour*, bool text); // "fill" or "stroke"
+    void SetCurrentColour(const char* which, const CFill&, bool text);
 
     using CCompositeDevice::PolyPolygon;
     bool PolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
@@ -331,6 +332,8 @@ private:
     bool       MultipliesByOverprint(const CFill&, bool asBrush) const;
     Separated  Separate(const CFillGradient&);
 
+    Kernel::CPtr<const CFillGradient> MakeFillForInks(const CFillGradient&) const;
+
     void LeaveOutOverprint(bool text);
     bool ApplyPathState(bool closed, bool text = false);
     void ApplyPaint(const CAttributeBundle&, bool stroke);
@@ -351,7 +354,7 @@ private:
     void ExtendedFill(const CRect& box);
     void FillWithPicture(const CFill&, CRect box);
     void FillWithBands(const CFillGradient&, const CRect& box);
-    void Shade(const CFillGradient&);
+    bool Shade(const CFillGradient&);
     void PushState(const T2DPolyPolygon*        softArea, const ClipParameters*,
                    const std::function<void()>& outputPath);
 

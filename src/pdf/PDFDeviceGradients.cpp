@@ -6,12 +6,15 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/fills/NeutralFill.h"
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
+#include "src/fills/gradients/InkStops.h"
 #include "src/pdf/PDFDevice.h"
 #include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
+#include <array>
 
 namespace TovixGDI {
 namespace {
@@ -41,11 +44,13 @@ T2DLtGeneral FromCircle(const CFillEllipse& fill) {
 // Does one shading paint it, along its axis or from its centre?
 bool IsPlainShading(const CFill& fill) {
     const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
-    if (!gradient || gradient->GetColourIntPairs().size() != 2 ||
-        !gradient->GetColourIntPairs()[0].IsStraight())
+    if (!gradient || gradient->GetColourIntPairs().size() < 2 ||
+        !std::all_of(gradient->GetColourIntPairs().begin(), gradient->GetColourIntPairs().end() - 1,
+                     [](const CColourIntPair& stop) { return stop.IsStraight(); }))
         return false;
     if (const auto* const round = dynamic_cast<const CFillEllipse*>(&fill)) // bands end at the rim
-        return gradient->GetColourIntPairs()[1].GetValue() == GradientEnd &&
+        return gradient->GetColourIntPairs().size() == 2 &&
+               gradient->GetColourIntPairs()[1].GetValue() == GradientEnd &&
                std::abs(FromCircle(*round).GetDeterminant()) >= 1;
     const auto* const linear = dynamic_cast<const CFillLinear*>(&fill);
     return linear && !linear->GetRepeat();
@@ -118,6 +123,23 @@ ColourList CPDFDevice::GetSpots(const CFill& fill) const {
     return spots;
 }
 
+// With the greys that its blend mode needs, and all stops
+Kernel::CPtr<const CFillGradient> CPDFDevice::MakeFillForInks(const CFillGradient& fill) const {
+    const bool inks =
+        IsShownInInks(fill.GetColourIntPairs().front().GetColourOrBlack()) || IsPlate(GetDrawMode());
+    const auto neutral =
+        inks ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::TurnsBlack) : nullptr;
+    const auto copy =
+        boost::static_pointer_cast<CFillGradient>(neutral ? neutral : fill.CloneWithAdjustments());
+    if (!inks)
+        return copy;
+    ColourIntPairs stops = copy->GetColourIntPairs();
+    stops.SetColourTransform(GetColourTransform(true));
+    stops.SetReColour(GetReColour() ? GetReColour() : fill.GetReColour());
+    copy->SetColourIntPairs(MakeInkStops(stops, LastStop::AtTheEnd).Clone());
+    return copy;
+}
+
 // In the passes of a picture. The first colour chooses the model that the page shows.
 auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
     Separated  separated;
@@ -175,9 +197,7 @@ auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
 // Fills the clip, of which the box in logical units is all that shows.
 void CPDFDevice::ExtendedFill(const CRect& box) {
     const CFill& fill = *brush->GetFill();
-    if (IsPlainShading(fill))
-        return Shade(static_cast<const CFillGradient&>(fill));
-    if (fill.IsBlank())
+    if (fill.IsBlank() || (IsPlainShading(fill) && Shade(static_cast<const CFillGradient&>(fill))))
         return;
 
     TovixPDF::Content&       content = GetContent();
@@ -195,26 +215,38 @@ void CPDFDevice::ExtendedFill(const CRect& box) {
     }
 }
 
-void CPDFDevice::Shade(const CFillGradient& fill) {
-    const Separated inks         = Separate(fill);
-    const auto [from, to]        = GetDocument().MixInks(inks.spots, inks.stops[0], inks.stops[1]);
-    const ColourIntPairs& stops  = fill.GetColourIntPairs();
-    const T2DLtGeneral    toPage = GetCurrentTransform() + GetLtToPdf();
-    const double          near   = double(stops[0].GetValue()) / GradientEnd,
-                 far             = double(stops[1].GetValue()) / GradientEnd;
-    if (const auto* const round = dynamic_cast<const CFillEllipse*>(&fill)) {
-        constexpr double thinnest = 1e-4; // a ring without width paints nothing
+// As on bitmaps: from the first stop's place to the end of the axis. False: it needs bands.
+bool CPDFDevice::Shade(const CFillGradient& given) {
+    const auto                          fill    = MakeFillForInks(given);
+    const Separated                     inks    = Separate(*fill);
+    const std::vector<TovixPDF::Colour> colours = GetDocument().MixInks(inks.spots, inks.stops);
+    if (colours.empty())
+        return false;
+    const ColourIntPairs&                stops = fill->GetColourIntPairs();
+    std::vector<TovixPDF::Content::Stop> ramps;
+    const auto                           add = [&](double place, const TovixPDF::Colour& colour) {
+        if (ramps.empty() || place > ramps.back().place) // of two at one place the first counts
+            ramps.push_back({place, colour});
+    };
+    add(0, colours[0]);
+    for (size_t i = 0; i + 1 < colours.size(); ++i)
+        add(double(stops[i].GetValue()) / GradientEnd, colours[i]);
+    add(1, colours.back());
+
+    const T2DLtGeneral toPage = GetCurrentTransform() + GetLtToPdf();
+    if (const auto* const round = dynamic_cast<const CFillEllipse*>(fill.get())) {
         GetContent().Concat(FromCircle(*round) + toPage);
-        return GetContent().ShadeRound(near, std::max(far, near + thinnest), from, to);
+        GetContent().ShadeRound(0, 1, ramps);
+        return true;
     }
-    const auto&       linear = static_cast<const CFillLinear&>(fill);
-    const T2DDblPoint start = toPage.ApplyTo(linear.GetStart()), end = toPage.ApplyTo(linear.GetEnd());
+    const auto&       linear   = static_cast<const CFillLinear&>(*fill);
+    const T2DDblPoint start    = toPage.ApplyTo(linear.GetStart());
+    T2DDblPoint       end      = toPage.ApplyTo(linear.GetEnd());
     constexpr double  shortest = 0.01; // points; an axis without length paints nothing
-    const double      length   = start.Distance(end);
-    if (length < shortest)
-        return GetContent().Shade(start, {start.x + shortest, start.y}, from, to);
-    GetContent().Shade(PointBetween(start, end, near),
-                       PointBetween(start, end, std::max(far, near + shortest / length)), from, to);
+    if (start.Distance(end) < shortest)
+        end = {start.x + shortest, start.y};
+    GetContent().Shade(start, end, ramps);
+    return true;
 }
 
 void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
@@ -250,8 +282,10 @@ void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
 }
 
 // The bands come from a gradient whose ink tells the place along it.
-void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
-    const auto places = boost::static_pointer_cast<CFillGradient>(fill.Clone());
+void CPDFDevice::FillWithBands(const CFillGradient& given, const CRect& box) {
+    const auto           held   = MakeFillForInks(given);
+    const CFillGradient& fill   = *held;
+    const auto           places = boost::static_pointer_cast<CFillGradient>(fill.Clone());
     places->SetShade(0);
     places->Clear();
     places->Add(CCMYKColour(MakeKymc(0, 0, 0, 0)), 0);
@@ -265,20 +299,20 @@ void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
     if (colours.empty()) // repeated too finely
         return FillWithPicture(fill, box);
 
-    const Separated                               inks = Separate(fill);
-    ColourIntPairs::Place                         last{-1};
-    std::pair<TovixPDF::Colour, TovixPDF::Colour> ends;
-    const auto                                    paint = [&](double place, const T2DPolyPolygon& band) {
+    const Separated               inks = Separate(fill);
+    ColourIntPairs::Place         last{-1};
+    std::vector<TovixPDF::Colour> ends;
+    const auto                    paint = [&](double place, const T2DPolyPolygon& band) {
         const ColourIntPairs::Place at = fill.GetColourIntPairs().FindPlace(place);
         if (at.from != last.from || at.to != last.to)
-            ends = GetDocument().MixInks(inks.spots, inks.stops[at.from], inks.stops[at.to]);
+            ends = GetDocument().MixInks(inks.spots, std::array{inks.stops[at.from], inks.stops[at.to]});
         last                    = at;
-        TovixPDF::Colour colour = ends.first;
+        TovixPDF::Colour colour = ends[0];
         for (size_t i = 0; i < colour.levels.size(); ++i)
-            colour.levels[i] += at.share * (ends.second.levels[i] - colour.levels[i]);
+            colour.levels[i] += at.share * (ends[1].levels[i] - colour.levels[i]);
         GetContent().SetFill(colour);
         OutputPolygons(band.points.data(), band.counts.data(), int(band.counts.size()), true, toPlace + map,
-                                                          PathUse::Fill);
+                                          PathUse::Fill);
         GetContent().Paint(true, false, true);
     };
     for (size_t i = colours.size(); i-- > 0;)

@@ -13,6 +13,7 @@
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
+#include "src/fills/pictures/PictureInks.h"
 #include "src/print/DrawModeSep.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/output/OutputColours.h"
@@ -152,6 +153,17 @@ Kernel::CPtr<CBitmap> DrawSmaller(const CBitmap& bitmap, CSize size) {
     return target.Detach(nullptr);
 }
 
+// A grey picture in those inks that its blend mode needs: see InkGrey
+Kernel::CPtr<CBitmap> MakeNeutralCopy(const CBitmap& grey, Fill::BlendMode mode) {
+    const auto     copy = MakeBlackInkCopy(grey);
+    const GreyInks inks = GetInksOfGreyPicture(mode, BurntPaper::TurnsBlack);
+    if (copy)
+        TovixPixels::ChangeStored(*copy, nullptr, [&](uint64_t pixel) {
+            return pixel >> 32 << 32 | inks[255 - BYTE(pixel >> 24)];
+        });
+    return copy;
+}
+
 } // namespace
 
 // A picture on its way
@@ -250,7 +262,12 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
         const auto greys = MakeGreysOfPlate(*given);
         return greys && DrawBitmap(greys.get(), rect, transform, paint, nullptr);
     }
-    paint                                  = paint ? paint : CGDIBrush::GetNull();
+    paint = paint ? paint : CGDIBrush::GetNull();
+    if (IsCMYK() && !IsPlate(GetDrawMode()) && paint->IsNone() && IsGreyPicture(given->GetView()) &&
+        GetGreyRule(paint->GetBlendMode(), 255, BurntPaper::TurnsBlack) != GreyRule::BlackInk) {
+        const auto inks = MakeNeutralCopy(*given, paint->GetBlendMode());
+        return inks && DrawBitmap(inks.get(), rect, transform, paint, nullptr);
+    }
     const PDFImageSettings* const settings = GetPDFImageSettings(given);
     const auto     resized = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
     const CBitmap& bitmap  = resized ? *resized : *given;
@@ -449,20 +466,64 @@ public:
         }
         image->Add(TovixIMG::PictureOf(greys ? *greys : band),
                    ofOneInk ? std::vector<TovixPDF::Plate>() : device.ToPlates(picture));
+        for (const SpotPlate& plate : picture.over)
+            AddAbove(plate);
+        rows += band.Height();
         return true;
     }
 
     bool Place() override {
         device.StartPaint();
         device.GetContent().Draw(image->Finish(), place + device.GetLtToPdf());
+        for (auto& [ink, picture] : above) {
+            LeaveClear(picture, size.cy);
+            device.StartPaint();
+            device.GetContent().GetEffects().overprint = true;
+            device.GetContent().Draw(picture.image->Finish(), place + device.GetLtToPdf());
+        }
         return true;
     }
 
 private:
+    struct InkAbove {
+        std::unique_ptr<TovixPDF::BandedImage> image;
+        int                                    rows = 0;
+    };
+
+    // In the order of PlatedPicture::over, of which a band may lack some
+    void AddAbove(const SpotPlate& plate) {
+        TovixPDF::ImageOptions options = ToOptions(device.GetSettingsInForce().images[0]);
+        options.mask                   = device.GetSettingsInForce().GetTransparency() == Transparency::Alpha
+                                             ? TovixPDF::ImageOptions::Soft
+                                             : TovixPDF::ImageOptions::OneBit;
+        options.spot                   = device.MakeSpotColour(plate.spot.get());
+        const DWORD place              = plate.spot->IsSpotColour() ? 0 : ~plate.spot->GetKYMC();
+        InkAbove&   ink                = above[{place, options.spot}];
+        if (!ink.image)
+            ink.image = device.GetDocument().StartImage(size, options, true);
+        LeaveClear(ink, rows);
+        ink.image->Add(TovixIMG::PictureOf(*plate.ink));
+        ink.rows += plate.ink->Height();
+    }
+
+    void LeaveClear(InkAbove& ink, int end) const {
+        constexpr int mostRows = 256;
+        for (int count; ink.rows < end; ink.rows += count) {
+            count = std::min(end - ink.rows, mostRows);
+            const auto clear =
+                Kernel::MakePtr<CMonoBitmap>(size.cx, count, 16, Kernel::ColourOrder::GreyAlpha);
+            clear->SetTransparent(true);
+            ink.image->Add(TovixIMG::PictureOf(*clear));
+        }
+    }
+
     CPDFDevice&                            device;
     const CSize                            size;
     const T2DLtGeneral                     place;
     std::unique_ptr<TovixPDF::BandedImage> image;
+    int                                    rows = 0;
+
+    std::map<std::pair<DWORD, TovixPDF::Ref>, InkAbove> above;
 };
 
 std::unique_ptr<BandedPicture> CPDFDevice::StartPicture(CSize size, const CRect& rect) {

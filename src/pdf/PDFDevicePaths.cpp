@@ -12,9 +12,12 @@
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
+#include "src/fills/NeutralFill.h"
 #include "src/fills/gradients/FillGradient.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
+#include "src/lines/Step.h"
 #include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
@@ -105,7 +108,7 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
     Type              action =
         GetFillAction(*outline.GetFill(), text, false) | GetTransparencyAction(*outline.GetTransparency());
     if (style.HasValidPressureProfile())
-        return Raster;
+        return VariesInWidthAlone(style) ? action | LineAsPolygons : Type(Raster);
     if (!style.IsSolid()) {
         if (style.IsStroke() || style.IsKindOf(CLineStyleChain::GetThisClass()))
             return Raster;
@@ -304,6 +307,15 @@ void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool
     which&& std::string_view(which) == "stroke" ? content.SetStroke(paint) : content.SetFill(paint);
 }
 
+void CPDFDevice::SetCurrentColour(const char* which, const CFill& fill, bool text) {
+    const CColour* const colour  = fill.GetLastColour();
+    const bool           blends  = colour && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
+    const auto           neutral = blends && (IsShownInInks(*colour) || IsPlate(GetDrawMode()))
+                                       ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::TurnsBlack)
+                                       : nullptr;
+    SetCurrentColour(which, neutral ? neutral->GetLastColour() : colour, text);
+}
+
 // A plate is a page in greys, also where the others would be in inks.
 COLORREF CPDFDevice::GetGreyOnPlate(const CColour& colour) const {
     if (colour.IsDeviceCol()) // a band of a gradient, whose ink is a grey or on all four channels
@@ -410,13 +422,13 @@ bool CPDFDevice::ApplyPathState(bool closed, bool text) {
     if (GetCurrentTransform().GetDeterminant() == 0) // readers show a hairline of it, and so of its pen
         return false;
     if (!pen->IsNone()) {
-        SetCurrentColour("stroke", pen->GetFill()->GetLastColour(), text);
+        SetCurrentColour("stroke", *pen->GetFill(), text);
         ApplyLineStyle(!text && IsStretched() ? 1 : GetMeanScale(GetCurrentTransform()));
         ApplyPaint(*pen, true);
     }
     if (WantFill(closed)) {
         if (text || !IsSupportedExtendedFill(brush))
-            SetCurrentColour("fill", brush->GetFill()->GetLastColour(), text);
+            SetCurrentColour("fill", *brush->GetFill(), text);
         ApplyPaint(*brush, false);
     }
     return !pen->IsNone() || WantFill(closed);
@@ -445,7 +457,7 @@ std::span<const CPoint> CPDFDevice::WithoutStrayDash(std::span<const CPoint> poi
 // Without kinds, a polygon
 void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE> kinds, bool closed,
                             const T2DLtGeneral& map, PathUse use) {
-    if (points.empty() || (use == PathUse::Fill && LiesInALine(points)))
+    if (!HasLength(points) || (use == PathUse::Fill && LiesInALine(points)))
         return;
     if (map != T2DLtGeneral()) {
         if (!map.ApplyTo(T2DDblPoint(1, 1)).IsFinite()) // rounding would hide it

@@ -5,6 +5,7 @@
 #include "platform/base/Resources.h"
 #include "platform/common/Registry.h"
 #include "platform/fonts/Embedding.h"
+#include "platform/fonts/SymbolFont.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/text/EnlargedText.h"
@@ -18,8 +19,7 @@ namespace {
 
 using Encoding = TovixPDF::Document::Encoding;
 
-constexpr unsigned noFontText = 451, noStyleText = 452, noEmbeddingText = 21022;
-constexpr BYTE     symbolCharSet = 2;
+constexpr unsigned noStyleText = 452, noEmbeddingText = 21022;
 
 bool IsLevel(const CGDIFont* font) {
     return font && font->lfEscapement == 0 && font->lfOrientation == 0 && font->lfWidth >= 0;
@@ -74,10 +74,7 @@ void CPDFDevice::CheckFontWarnings(const CGDIFont* font) const {
     if (found) {
         if (TovixFonts::GetProgram(size.face) == TovixFonts::Program::Unfit)
             OutputWarning(Format(LoadLocalisedString(noEmbeddingText), size.face->fullName));
-    } else if (!size.face->engine) {
-        OutputWarning(Format(LoadLocalisedString(noFontText),
-                             CString(font->lfFaceName, std::ranges::find(font->lfFaceName, 0))));
-    } else {
+    } else if (size.face->engine) { // else no font is installed, which whoever draws text is told
         TEXTMETRICW style{};
         style.tmWeight = size.bolden != 0 ? FW_BOLD : size.face->weight;
         style.tmItalic = size.slant != 0 || size.face->italic;
@@ -113,7 +110,7 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
                                 const CDWordArray* advances, const CRect&, bool) {
     const CGDIFont& font    = GetFont() ? *GetFont() : *CGDIFont::GetNull();
     const bool      byGlyph = glyphs && !glyphs->empty();
-    const CString   inked   = byGlyph || font.lfCharSet == symbolCharSet ? whole : TrimRight(whole);
+    const CString   inked   = byGlyph || TovixFonts::IsSymbolFont(font) ? whole : TrimRight(whole);
     const bool      hasBars = font.lfUnderline || font.lfStrikeOut; // also under blanks: lines to write on
     const CString&  text    = inked.empty() && hasBars ? whole : inked;
     if ((text.empty() && !byGlyph) || !ApplyPathState(true, true))

@@ -4,6 +4,7 @@
 #include "src/attributes/Pen.h"
 #include "src/attributes/Pictures.h"
 #include "src/pdf/PDFDevice.h"
+#include "src/rendertree/output/OutputColours.h"
 
 #include <numeric>
 
@@ -48,7 +49,11 @@ DeviceBitmapAction::Type PdfRenderTreeDevice::GetBitmapAction(const CBitmap* bit
 void PdfRenderTreeDevice::SetWorldTransform(const T2DLtGeneral& transform) {
     pdf->SetCurrentTransform(transform);
 }
-void PdfRenderTreeDevice::SetBrush(const CGDIBrush* brush) { pdf->SetBrush(brush); }
+void PdfRenderTreeDevice::SetBrush(const CGDIBrush* brush) {
+    const auto fill = brush ? PlaceStopsOfPage(*brush->GetFill()) : nullptr;
+    placed          = fill ? Kernel::MakePtr<CGDIBrush>(fill.get(), brush->GetTransparency()) : nullptr;
+    pdf->SetBrush(placed ? placed.get() : brush);
+}
 void PdfRenderTreeDevice::SetPen(const CGDIPen* pen) { pdf->SetPen(pen); }
 
 void PdfRenderTreeDevice::SetPolyFillMode(RenderTargetFillMode::Type mode) {

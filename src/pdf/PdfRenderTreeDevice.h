@@ -1,5 +1,6 @@
 #pragma once
 
+#include "src/attributes/Brush.h"
 #include "src/rendertree/output/RenderTreeDevice.h"
 
 namespace TovixGDI {
@@ -63,7 +64,8 @@ private:
     bool MaySetText() const { return !(GetSettings() && GetSettings()->convertTextToOutlines); }
     bool MayClip() const;
 
-    CPDFDevice* pdf;
+    CPDFDevice*                   pdf;
+    Kernel::CPtr<const CGDIBrush> placed; // the last one, if its gradient had to change
 };
 
 } // namespace TovixGDI

@@ -2,7 +2,7 @@
 
 #include "platform/base/Host.h"
 #include "platform/objects/Archive.h"
-#include "src/filters/FormatIds.h"
+#include "src/filters/FilterManager.h"
 #include "src/photoeditor/FlatPicture.h"
 #include "src/photoeditor/LumvexServer.h"
 
@@ -110,7 +110,7 @@ bool LumvexResource::UpdateLinked() {
 bool LumvexResource::OfferConversion() {
     constexpr unsigned question = 18, failure = 19;
     constexpr int      yesNoQuestion = 0x24, error = 0x10;
-    if (!fileName.IsRegularFile() || !IsCorrectLumvexInstalled())
+    if (FilterManager::IsQuietMode() || !fileName.IsRegularFile() || !IsCorrectLumvexInstalled())
         return false;
     if (AfxMessageBox(LoadLocalisedString(question), yesNoQuestion, question) == IDYES) {
         if (SaveResourceAsNewFormat())

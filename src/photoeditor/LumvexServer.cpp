@@ -2,6 +2,7 @@
 
 #include "platform/base/Errors.h"
 #include "platform/base/Host.h"
+#include "platform/base/ProcessEnd.h"
 
 #include <algorithm>
 
@@ -21,12 +22,14 @@ const COleDynamicDispatchDriver& Require(const Document& document) {
 } // namespace
 
 EditorServer& PhotoEditor() {
-    static EditorServer editor;
+    static EditorServer                editor;
+    [[maybe_unused]] static const bool ends = AtProcessEnd([] { editor = {}; });
     return editor;
 }
 
 LumvexServer* LumvexServer::Instance(void*) {
-    static LumvexServer server;
+    static LumvexServer                server;
+    [[maybe_unused]] static const bool ends = AtProcessEnd([] { server.~LumvexServer(); });
     return &server;
 }
 

@@ -1,6 +1,7 @@
 // Separations: a page is printed once for each ink, through a mode that turns every colour into the amount of
 // that ink. In RGB it shows as a grey, black for full ink; in inks, all four hold it. The registration colour
-// prints on every plate, a spot colour on the plate of its name alone.
+// prints on every plate, a spot colour on the plate of its name alone. Of draw modes only the last one pushed
+// counts: for a negative of one plate, draw the plate on a bitmap, and that through a CDrawModeInvert.
 #pragma once
 
 #include "platform/objects/EnumNames.h"

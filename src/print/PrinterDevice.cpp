@@ -287,8 +287,8 @@ int CPrinterDevice::OPIBitmap(const CBitmap* bitmap, const CRect& rect, const CS
 bool CPrinterDevice::CanSetType(const CGDIFont& font, const T2DLtGeneral& toDevice) {
     if (font.lfHeight == 0)
         return false;
-    if (font.lfEscapement % 3600 == 0 && !toDevice.IsRotateOrShear())
-        return toDevice.m11 > 0 && toDevice.m22 > 0;
+    if (font.lfEscapement % 3600 == 0 && !toDevice.IsRotateOrShear() && toDevice.m11 > 0 && toDevice.m22 > 0)
+        return true;
     const T2DLtGeneral::Polar parts  = toDevice.PolarDecompose();
     const double              tenths = parts.turn.GetRadians() / std::numbers::pi * 1800;
     return parts.flip.IsIdentity() && IsEven(parts.scale) && std::abs(tenths - std::rint(tenths)) < 0.05;

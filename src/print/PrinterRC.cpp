@@ -282,7 +282,7 @@ void CPrinterRC::WarnOfLostGround() const {
     const bool lost = std::ranges::any_of(page->objects, [&](const PrintedPage::Object& object) {
         const CRect onDevice = GetViewTransform().ApplyToMaxRect(object.rect);
         return object.translucent &&
-               std::ranges::any_of(earlier, [&](const CRect& rect) { return Overlap(rect, onDevice); });
+               std::ranges::any_of(earlier, [&](const CRect& rect) { return HidesEarlier(rect, onDevice); });
     });
     if (lost)
         GetDevice()->OutputWarning(LoadLocalisedString(lostGroundText));
@@ -294,12 +294,7 @@ void CPrinterRC::Render(CRenderer* given) {
     renderer  = given;
     pageStart = PageStart(*this);
     hasMarks  = false;
-    const AtScopeEnd forget([&] {
-        renderer = nullptr;
-        for (const PrintedPage::Object& object : page->objects)
-            if (!object.rect.IsRectEmpty())
-                earlier.push_back(GetViewTransform().ApplyToMaxRect(object.rect));
-    });
+    const AtScopeEnd forget([&] { renderer = nullptr; });
     PaintPaper();
     if (CurrentDrawMode() && CurrentDrawMode()->CanSeparate() && !GetColourTransform())
         TCTraceError(plainInksText, false);
@@ -314,6 +309,9 @@ void CPrinterRC::Render(CRenderer* given) {
     const DWORD count = std::min(CRenderContext::GetObjectCount(), GetTruncateDrawCount());
     page->objects.resize(std::max<size_t>(page->objects.size(), count));
     WarnOfLostGround();
+    for (const PrintedPage::Object& object : page->objects)
+        if (!object.rect.IsRectEmpty())
+            earlier.push_back(GetViewTransform().ApplyToMaxRect(object.rect));
     if ((page->objects.empty() && !hasMarks) || HasFailed())
         return;
     if (!flatten) {

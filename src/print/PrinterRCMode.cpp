@@ -4,6 +4,7 @@
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
 #include "src/strokes/LineStyleStroke.h"
@@ -184,9 +185,11 @@ bool CPrinterRCMode::IsBrushTransparent() const {
 }
 
 bool CPrinterRCMode::IsPenTransparent() const {
-    const CGDIPen& pen = *context.CurrentPen();
-    return !pen.IsNone() && (pen.IsTransparent() || HasAlphaOn(context, *pen.GetFill()) ||
-                             HasPaperTexture() || Blends(context, pen));
+    const CGDIPen& pen     = *context.CurrentPen();
+    const bool     outline = VariesInWidthAlone(*pen.GetLineStyle()) && !context.IsMeshApplied();
+    return !pen.IsNone() &&
+           ((outline ? !pen.GetTransparency()->IsNone() : pen.IsTransparent()) ||
+            HasAlphaOn(context, *pen.GetFill()) || HasPaperTexture() || Blends(context, pen));
 }
 
 bool CPrinterRCMode::IsTranslucent(const CBitmap& bitmap) const {
@@ -217,8 +220,7 @@ PrintNeed CPrinterRCMode::GetPenNeed() const {
         return PrintNeed::Plain;
     const CFill&      fill  = *context.CurrentPen()->GetFill();
     const CLineStyle& style = *context.LineStyle();
-    return IsPenTransparent() || IsClipTooHard() || style.IsStroke() || style.HasValidPressureProfile() ||
-                   fill.GetType() == Fill::Other ||
+    return IsPenTransparent() || IsClipTooHard() || style.IsStroke() || fill.GetType() == Fill::Other ||
                    (context.IsMeshApplied() && fill.GetType() == Fill::Gradient)
                ? PrintNeed::Area
                : PrintNeed::Plain;

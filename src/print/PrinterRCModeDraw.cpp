@@ -8,7 +8,9 @@
 #include "src/colour/DrawModes.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/lines/PenLines.h"
+#include "src/lines/Step.h"
 #include "src/print/PassThrough.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/print/WindowsMetaFileRC.h"
@@ -272,7 +274,7 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
 
 bool CPrinterRCModeDraw::CanDrawWithDevicePen(const CGDIPen& pen) const {
     return !dynamic_cast<const CWindowsMetaFileRC*>(&context) && pen.GetLineStyle()->IsSolid() &&
-           IsPlain(pen) && !context.IsMeshApplied();
+           !pen.GetLineStyle()->HasValidPressureProfile() && IsPlain(pen) && !context.IsMeshApplied();
 }
 
 void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
@@ -348,7 +350,7 @@ T2DPolyDblCurve CPrinterRCModeDraw::GetPath(const PrintedCall& call, bool closed
         return ToDevice(GetMiddleLine(*call.points, *call.counts, closed), closed, width);
     T2DPolyDblCurve path;
     for (const T2DCurve& curve : call.curves->curves.curves) {
-        if (curve.points.empty())
+        if (!HasLength(curve.points))
             continue;
         T2DDblCurve& line = path.curves.emplace_back();
         line.points.assign(curve.points.begin(), curve.points.end());
@@ -365,7 +367,7 @@ T2DPolyDblCurve CPrinterRCModeDraw::ToDevice(T2DPolyPolygon lines, bool closed, 
     T2DPolyDblCurve path;
     context.ApplyMeshStack(&lines.points, &lines.counts);
     lines.ForEachPolygon([&](std::span<const CPoint> polygon) {
-        if (polygon.size() < 2)
+        if (!HasLength(polygon))
             return;
         T2DDblCurve& line = path.curves.emplace_back();
         line.points.assign(polygon.begin(), polygon.end());
@@ -396,7 +398,12 @@ T2DPolyPolygon CPrinterRCModeDraw::GetMiddleLine(const T2DArrayPoint& points, co
 void CPrinterRCModeDraw::StrokeAsPolygons(const T2DArrayPoint& points, const CArray<int>& counts,
                                           bool closed) {
     const FineShape path(&context, points);
-    GenerateStroke(*path, counts, closed);
+    if (!VariesInWidthAlone(*context.LineStyle()))
+        return GenerateStroke(*path, counts, closed);
+    const T2DPolyPolygon line = GetPressureOutline(*context.LineStyle(), context.GetCurrentTransform(), *path,
+                                                   counts, closed, context.GetDeviceCurveFlatness());
+    const FillModeSession winding(context, WINDING);
+    LineStylePolyPolygon(line.points, line.counts);
 }
 
 void CPrinterRCModeDraw::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {

@@ -48,7 +48,9 @@ double CWindowsMetaFileRC::GetThinnestLine() const { return std::max(1 / GetRast
 
 // Office suites jumble turned text when some of its letters come from a second font.
 bool CWindowsMetaFileRC::NeedVectorText(const CString& text, const CWordArray* glyphs) const {
-    const bool turned = CurrentFont()->lfEscapement % 3600 != 0 || GetCurrentTransform().IsRotateOrShear();
+    const T2DLtGeneral& toDevice = GetCurrentTransform();
+    const bool          turned =
+        CurrentFont()->lfEscapement % 3600 != 0 || toDevice.IsRotateOrShear() || toDevice.m11 < 0;
     return (glyphs && !glyphs->empty()) || turned || CPrinterRC::NeedVectorText(text, glyphs);
 }
 

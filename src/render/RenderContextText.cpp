@@ -77,6 +77,8 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArra
         const CDWordArray* given = advances.empty() ? nullptr : &advances;
         if (IsTextOutOfSight(point, std::max(text.size(), TovixFonts::AllOf(glyphs).size()), given))
             return;
+        if (const CString lost = DescribeMissingText(*CurrentFont()); !lost.empty() && GetDevice())
+            GetDevice()->OutputWarning(lost);
         if (box && align & (TextAlign::Baseline | TextAlign::Left)) {
             PreProcessTextOut(point, text, glyphs, given, *box, ansi);
             return;

@@ -30,6 +30,12 @@ private:
     std::shared_ptr<const ClipArea> clipAreas;
 };
 
+// Does what is rendered later hide something of an earlier go? Pages that meet share the pixels of the fold.
+inline bool HidesEarlier(const CRect& earlier, const CRect& later, double pixel = 1) {
+    CRect common;
+    return common.IntersectRect(earlier, later) && common.Width() > pixel && common.Height() > pixel;
+}
+
 // The brush, and all that changes the colours of fills and pictures; borrowed
 void PushColourState(const CRenderContext& from, CRenderContext& to);
 void PopColourState(CRenderContext&);

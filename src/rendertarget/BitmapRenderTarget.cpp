@@ -8,7 +8,6 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/Colour.h"
 #include "src/colour/GDIColourTransform.h"
-#include "src/fills/PaperTexture.h"
 
 #include <algorithm>
 #include <cstring>
@@ -236,14 +235,16 @@ void BitmapRenderTarget::PopTransformStack() {
 
 void BitmapRenderTarget::AddBlendTexture(SpanPaint& paint, const T2DLtGeneral& transform,
                                          const CRect& area) const {
-    if (!InBlendTexture() || paint.IsEmpty() || erases)
+    if (!InBlendTexture() || paint.IsEmpty())
         return;
     const RenderTargetBlendTextureOptions& texture = GetCurrentBlendTexture();
     const CFill* const                     fill    = texture.fill.get();
+    const BYTE strength = fill && fill->GetFillType() == Fill::Bitmap ? BYTE(fill->GetShade()) : 255;
+    if (strength == 0)
+        return;
     if (fill && !fill->IsNone())
         paint.AddOpacity(CreateFillSpanConverter(fill, {SpanFormat::Opacity, transform, area}));
-    if (fill && fill->GetFillType() == Fill::Bitmap)
-        paint.AddOpacity(GetTextureOpacity(*fill));
+    paint.AddOpacity(strength);
     if (texture.matteToWhite == 1)
         paint.AddMatte();
 }

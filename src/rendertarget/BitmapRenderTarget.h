@@ -316,7 +316,7 @@ private:
     RenderTargetRasterizer& GetCurrentRenderer() { return groups.empty() ? mainRenderer : groupRenderer; }
     int&  GetFailedPushes() { return groups.empty() ? failedOnTarget : groups.back().failedWithin; }
     void  AttachGroupRenderer();
-    void  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
+    bool  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
     Plane CreateCompatiblePlane(const CRect&);
     void  KeepSpare(const Plane&);
     void  PrepareGroup(size_t level, const CRect&);
@@ -399,7 +399,6 @@ private:
     bool                   hasFaults       = false; // among them
     bool                   allowSubsampled = true;
     const CDrawMode*       drawMode        = nullptr;
-    bool                   erases          = false; // this drawing call; no texture holds it back
     bool                   drawsText       = false; // this one, too
     RenderTargetRasterizer mainRenderer, groupRenderer;
 

@@ -1,4 +1,4 @@
-// Clips
+// Clips, and the groups through which soft ones fade
 #include "platform/base/Verify.h"
 #include "src/attributes/Feather.h"
 #include "src/attributes/FineLine.h"
@@ -72,27 +72,36 @@ bool BitmapRenderTarget::PushSoftClipArea(const T2DPolyPolygon&              pol
     const int           width    = RoundHalfUp(options.featherWidth * toDevice.GetScale().GetX());
     if (width <= 0)
         return false;
-    const CRect visible = Intersection(toDevice.ApplyToMaxRect(polygons.GetBBox()), effectiveClipRect);
+    const CRect bounds  = toDevice.ApplyToMaxRect(polygons.GetBBox());
+    const CRect visible = Intersection(bounds, effectiveClipRect);
     if (visible.IsRectEmpty())
         return false;
 
+    Plane mask;
     try {
         const auto add = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform) {
             rasterizer.Reset(clip);
             rasterizer.SetFill(GetFillRule(options.fillMode));
             rasterizer.Add(polygons, transform);
         };
-        clips.PushSoftArea(
-            MakeFeatheredMask(polygons, add, toDevice, width, CLineStyle::Join_Rounded, visible));
+        mask = MakeFeatheredMask(polygons, add, toDevice, width, CLineStyle::Join_Rounded, visible);
     } catch (const std::bad_alloc&) {
         incomplete = true;
         return false;
     }
+    const size_t groupsUnder = groups.size();
+    if (!OpenGroup(visible, {}, std::move(mask))) {
+        PopTransparencyGroup();
+        return false;
+    }
+    clips.PushSoftArea(bounds, groupsUnder);
     return true;
 }
 
 void BitmapRenderTarget::PopClipArea() {
-    clips.PopArea();
+    if (const std::optional<size_t> groupsUnder = clips.PopArea())
+        while (groups.size() > *groupsUnder)
+            PopTransparencyGroup();
     UpdateDeviceClipRect();
 }
 

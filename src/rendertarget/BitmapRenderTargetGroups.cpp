@@ -135,8 +135,8 @@ void BitmapRenderTarget::TakeFaults(BitmapRenderTarget& from) {
         OutputWarning(warning, areFaults);
 }
 
-// Without memory, drawing goes on under it.
-void BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTransparencyGroupOptions& options,
+// False: the group has no pixels, and wants its pop all the same. Without memory, drawing goes on under it.
+bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTransparencyGroupOptions& options,
                                    Plane mask) {
     TransparencyGroupStackEntry group{options, CreateCompatiblePlane(rect), {}, std::move(mask)};
     if (group.pixels && options.SeesBackdrop()) {
@@ -155,13 +155,14 @@ void BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTranspar
     if (!group.pixels && !rect.IsRectEmpty() && mainRenderer.GetPixels()) {
         incomplete = true;
         ++GetFailedPushes();
-        return;
+        return false;
     }
 
     if (IsDrawingOnTransparencyGroup())
         groups.back().painted = groupRenderer.GetPaintedBox();
     groups.push_back(std::move(group));
     AttachGroupRenderer();
+    return bool(groups.back().pixels);
 }
 
 // None: nothing is attached, or there is no memory.

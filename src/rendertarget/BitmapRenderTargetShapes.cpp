@@ -8,6 +8,7 @@
 #include "src/attributes/Pen.h"
 #include "src/colour/DrawMode.h"
 #include "src/colour/GDIColourTransform.h"
+#include "src/fills/NeutralFill.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/DrawingLineVisitor.h"
 #include "src/lines/LineStyleChain.h"
@@ -53,7 +54,6 @@ void Expand(const Curve& curve, Points& out, double flatness, double width, cons
 
 RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode mode) {
     NotePixelsChange();
-    erases                           = mode == Fill::Erase;
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
     renderer.Reset(GetBlendModeThrough(drawMode, mode),
                    {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect)},
@@ -70,14 +70,26 @@ void BitmapRenderTarget::GetFillBBox(RenderTargetRasterizer& renderer, CRect& pi
 FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
     const bool inks   = pixelFormat == BitmapRenderPixelFormat::Cmyka;
     const bool ofSpot = drawMode && drawMode->IsSpot(); // the greys of such a plate pass no profile
-    return {inks ? SpanFormat::Cmyk : SpanFormat::Rgba, GetCurrentTransform(), area,
-            ofSpot ? nullptr : ForSurface(GetColourTransform(), inks), drawMode};
+    const auto blends = std::ranges::find_if(groups.rbegin(), groups.rend(), [](const auto& group) {
+        return group.options.blendMode != Fill::Normal;
+    });
+    return {.format          = inks ? SpanFormat::Cmyk : SpanFormat::Rgba,
+            .transform       = GetCurrentTransform(),
+            .area            = area,
+            .colourTransform = ofSpot ? nullptr : ForSurface(GetColourTransform(), inks),
+            .drawMode        = drawMode,
+            .blendMode       = blends != groups.rend() ? blends->options.blendMode : Fill::Normal};
 }
 
 SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area,
                                         const T2DDblRect& shape) const {
-    FillSpanRequest      request = GetFillRequest(area);
-    const CFill* const   fill    = brush.GetFill();
+    FillSpanRequest request = GetFillRequest(area);
+    if (brush.GetBlendMode() != Fill::Normal)
+        request.blendMode = brush.GetBlendMode();
+    const auto           neutral = request.format == SpanFormat::Cmyk
+                                       ? MakeNeutralInInks(*brush.GetFill(), request.blendMode, BurntPaper::TurnsBlack)
+                                       : nullptr;
+    const CFill* const   fill    = neutral ? neutral.get() : brush.GetFill();
     const CColour* const colour  = fill->IsSolid() ? fill->GetLastColour() : nullptr;
     request.shape                = shape;
     if (colour && drawMode &&

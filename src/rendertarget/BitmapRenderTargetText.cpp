@@ -77,7 +77,9 @@ bool BitmapRenderTarget::CheckNeedToOutputTextAsVector(const CGDIBrush* brush, c
 void BitmapRenderTarget::DrawTextShape(const TextRun& run, const CGDIBrush* brush, const CGDIPen* pen,
                                        const CGDIFont& font, bool asRun) {
     const AtScopeEnd ended([&, outer = std::exchange(drawsText, true)] { drawsText = outer; });
-    const auto       winding = UseWinding(*this);
+    if (const CString lost = DescribeMissingText(font); !lost.empty())
+        OutputWarning(lost);
+    const auto winding = UseWinding(*this);
     if (!EnlargedText::IsNeededFor(font))
         return OutputTextShape(run, brush, pen, font, asRun);
     const EnlargedText enlarged(run, font);

@@ -2,6 +2,7 @@
 
 #include "src/fills/gradients/ColourIntPairs.h"
 #include "src/fills/gradients/GradientColPos.h"
+#include "src/fills/gradients/InkStops.h"
 #include "src/rendertarget/FillSpanSources.h"
 
 #include <algorithm>
@@ -73,8 +74,14 @@ void AddCurve(const CColourIntPair& stop, int nextPosition, SpanColour next, std
 
 } // namespace
 
-std::vector<RampStop> GetRampStops(const ColourIntPairs& list, SpanFormat format,
+std::vector<RampStop> GetRampStops(const ColourIntPairs& given, SpanFormat format,
                                    const CGDIColourTransform* transform, const CDrawMode* mode) {
+    ColourIntPairs list = given;
+    if (format == SpanFormat::Cmyk) {
+        list.SetColourTransform(transform);
+        list.SetDrawMode(mode);
+        list = MakeInkStops(list, LastStop::InItsPlace);
+    }
     std::vector<RampStop> stops;
     stops.reserve(list.size());
     const CColourIntPair* before = nullptr;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/geometry/Transform.h"
+#include "src/pixelops/BlendMode.h"
 #include "src/rendertarget/SpanPaint.h"
 
 namespace TovixGDI {
@@ -23,6 +24,7 @@ struct FillSpanRequest {
     bool                       fromGrey        = false; // of a picture: black ink alone is made of it
     bool                       smooth          = false; // a picture of levels that is enlarged
     T2DDblRect                 shape;                   // as in FillDrawing
+    Fill::BlendMode blendMode = Fill::Normal; // of the paint, or of its group: greys in inks go by it
 };
 
 // Of a fill of any kind. Null: it cannot be drawn.

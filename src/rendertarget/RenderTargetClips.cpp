@@ -66,38 +66,24 @@ void RenderTargetClips::PushHardArea(const T2DPolyPolygon& area, T2DFill rule, c
     ClipAreaStackEntry& entry    = PushEntry(ToPixels(polygons.GetBBox()));
     if (entry.bounds.IsRectEmpty())
         return;
-    const std::shared_ptr<Shape> under = entry.shape;
-    if (under && under->polygons) {
-        if (!T2DShapeMan::Intersect(polygons, rule, *under->polygons, under->rule, &polygons))
+    if (entry.shape) {
+        if (!T2DShapeMan::Intersect(polygons, rule, entry.shape->polygons, entry.shape->rule, &polygons))
             entry.bounds.SetRectEmpty();
         rule = T2DFill::EvenOdd;
     }
-    entry.shape = std::make_shared<Shape>(Shape{std::move(polygons), rule, under ? under->soft : nullptr});
+    entry.shape = std::make_shared<Shape>(Shape{std::move(polygons), rule});
 }
 
-void RenderTargetClips::PushSoftArea(const Plane& mask) {
-    std::vector<CoverSpan> rows;
-    for (int y = mask.rect.top; y < mask.rect.bottom; ++y)
-        rows.push_back({mask.rect.left, mask.rect.Width(), mask.At(mask.rect.left, y), 255, y});
-
-    const auto         soft  = std::make_shared<Coverage>();
-    const auto         made  = std::make_shared<Shape>();
-    const Shape* const under = areas.empty() ? nullptr : areas.back().shape.get();
-    if (under && under->soft)
-        soft->AssignIntersection(rows, *under->soft);
-    else
-        soft->Assign(rows);
-    if (under) {
-        made->polygons = under->polygons;
-        made->rule     = under->rule;
-    }
-    made->soft                 = soft;
-    PushEntry(mask.rect).shape = made;
+void RenderTargetClips::PushSoftArea(const CRect& bounds, size_t groupsUnder) {
+    PushEntry(bounds).groupsUnder = groupsUnder;
 }
 
-void RenderTargetClips::PopArea() {
-    if (!areas.empty())
-        areas.pop_back();
+std::optional<size_t> RenderTargetClips::PopArea() {
+    if (areas.empty())
+        return std::nullopt;
+    const std::optional<size_t> groupsUnder = areas.back().groupsUnder;
+    areas.pop_back();
+    return groupsUnder;
 }
 
 CRect RenderTargetClips::LimitToAreas(CRect rect) const {
@@ -108,17 +94,12 @@ const Coverage* RenderTargetClips::GetCoverage(const CRect& within) {
     if (areas.empty() || !areas.back().shape)
         return nullptr;
     Shape& shape = *areas.back().shape;
-    if (!shape.polygons)
-        return shape.soft.get();
     if (!within.IsRectEmpty() && Intersection(shape.covered, within) != within) {
         shape.covered.UnionRect(shape.covered, within);
         Rasterizer rasterizer(shape.covered);
         rasterizer.SetFill(shape.rule);
-        rasterizer.Add(*shape.polygons, T2DLtScale(1. / unitsPerPixel));
-        if (shape.soft)
-            shape.coverage.AssignIntersection(Coverage(rasterizer).GetSpans(), *shape.soft);
-        else
-            shape.coverage.Assign(rasterizer);
+        rasterizer.Add(shape.polygons, T2DLtScale(1. / unitsPerPixel));
+        shape.coverage.Assign(rasterizer);
     }
     return &shape.coverage;
 }

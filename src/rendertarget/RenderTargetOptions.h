@@ -30,23 +30,24 @@ using enum SampleFilter;
 
 struct RenderTargetClipAreaOptions {
     RenderTargetFillMode::Type fillMode     = RenderTargetFillMode::Alternate;
-    int                        featherWidth = 0; // of the soft edge, which lies inside; world units. Every
-                                                 // object fades there by itself, as on render contexts.
+    int                        featherWidth = 0; // of the soft edge, which lies inside; world units. What is
+                                                 // drawn fades there as one.
     CRect bounds{};                              // around the area, in world units; empty: not known
 };
 
 // The fill's levels lower the alpha of all that is drawn. For a picture take a CTransparencyBitmap or one of
 // greys: an opaque picture of colours, or with a palette, hides everything. The shade of a picture fill, 1 to
-// 255, is a further opacity (with 0, as it starts, there is no effect). World transforms leave it as it is.
+// 255, is a further opacity; with 0, as it starts, the texture does nothing. World transforms leave it as it
+// is.
 struct RenderTargetBlendTextureOptions {
-    Kernel::CPtr<const CFill> fill;
+    Kernel::CPtr<const CFill> fill{};
     int                       matteToWhite = 0; // 1: what shows through the texture is white
 };
 
 struct RenderTargetTransparencyGroupOptions {
     // Eight bits a pixel, from the left top of the rectangle that the group is pushed with. Beyond it nothing
     // shows.
-    Kernel::CPtr<Kernel::CBaseBitmap> mask;
+    Kernel::CPtr<Kernel::CBaseBitmap> mask{};
 
     Fill::BlendMode blendMode   = Fill::Normal;
     BYTE            opacity     = 255;

@@ -476,6 +476,8 @@ void TreeRenderTarget::DrawTextPos(CPoint point, const CString& text, const CWor
         return;
     if (flags & ~(TextAlign::Baseline | TextAlign::Left))
         return DrawAlignedText(point, text, glyphs, brush, pen, *font, widths, flags, ansi);
+    if (const CString lost = DescribeMissingText(*font); !lost.empty())
+        tree->OutputWarning(lost);
     const Replaced winding(*this, &IRenderTarget::GetPolygonFillMode, &IRenderTarget::SetPolygonFillMode,
                            RenderTargetFillMode::Winding);
     AddGraphicNode<TreeNodeText>(brush, pen, text, glyphs, Hold(*font, copiedFont), point,

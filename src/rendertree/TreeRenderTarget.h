@@ -10,6 +10,8 @@
 //
 // Brushes, pens, fonts, curves and bitmaps that somebody counts are shared with the tree, and must not change
 // while it lives. Those that nobody counts are copied. Nothing is recorded outside BeginDraw and EndDraw.
+// A tree is not drawn on a tree: a page that is to lie on a recorded sheet is recorded by a TovixMetaFileRC,
+// whose metafile plays onto this target.
 #pragma once
 
 #include "src/rendertarget/RenderTargetCommon.h"

@@ -93,6 +93,7 @@ BitmapResource& BitmapResource::operator=(const BitmapResource& other) {
     microCache       = other.microCache;
     subsampledCache  = other.subsampledCache;
     ownFile          = other.ownFile;
+    mayAsk           = other.mayAsk || other.filterSettings; // which are not copied
     displayRequested = other.displayRequested;
     displayMode      = other.displayMode;
     displayDepth     = other.displayDepth;
@@ -162,18 +163,22 @@ bool BitmapResource::Create(const TCFileName& file, bool embed, tagImportInfo* i
 bool BitmapResource::EmbedFile(const TCFileName& file, tagImportInfo* info) {
     const Change change(*this);
     ForgetFile();
+    mayAsk = true;
     return DocResource::EmbedFile(file, info);
 }
 
 bool BitmapResource::LinkFile(const TCFileName& file) {
     const Change change(*this);
     ForgetFile();
+    const Filter* const filter = importFilter ? importFilter : FindImportFilter(file.GetExt());
+    mayAsk = filter && filter->IsVector(); // whose settings only the first load can ask for
     return DocResource::LinkFile(file);
 }
 
 bool BitmapResource::UpdateLinked() {
     const Change change(*this);
     ForgetFile();
+    mayAsk = true;
     return DocResource::UpdateLinked();
 }
 

@@ -316,6 +316,7 @@ private:
     std::optional<Rotation>            rotation; // in place of the file's own
     ICCProfileLibrary::Profile         profile;  // likewise
     std::unique_ptr<DefaultImportInfo> filterSettings;
+    bool                               mayAsk = false; // the user, once: it was placed, embedded or updated
 
     int             imageType   = UnknownImage;
     Order           colourOrder = unknownOrder;

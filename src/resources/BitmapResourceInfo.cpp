@@ -211,9 +211,12 @@ CPtr<BitmapResource> BitmapResource::GetSystemThumbnailResource(const CString& p
 // ---- Turns
 
 void BitmapResource::Turn(bool clockwise) {
-    constexpr Rotation round[] = {Rotation::Upright, Rotation::TurnRight, Rotation::TurnHalf,
-                                  Rotation::TurnLeft};
-    const Use          use(*this);
+    // Clockwise, and below them those that are mirrored
+    constexpr Rotation rounds[][4] = {
+        {Rotation::Upright, Rotation::TurnRight, Rotation::TurnHalf, Rotation::TurnLeft},
+        {Rotation::MirrorHorizontally, Rotation::Transverse, Rotation::MirrorVertically,
+         Rotation::Transpose}};
+    const Use use(*this);
     if (const Change change(*this); !KeepOnlyCopy())
         return;
     ImageInfo image;
@@ -221,14 +224,12 @@ void BitmapResource::Turn(bool clockwise) {
     const CSize shown = GetOriginalSize();
 
     const Change change(*this);
-    if (GetClipArea()) {
-        T2DPolyDblCurve area = *GetClipArea();
-        area.Transform(GetTurn(clockwise ? Rotation::TurnRight : Rotation::TurnLeft, shown));
-        SetClipArea(&area);
-    }
-    rotation = rotation.value_or(image.rotation);
-    if (const size_t at = std::ranges::find(round, *rotation) - round; at < std::size(round))
-        rotation = round[(at + (clockwise ? 1 : 3)) % std::size(round)];
+    TransformClipArea(GetTurn(clockwise ? Rotation::TurnRight : Rotation::TurnLeft, shown));
+    rotation              = rotation.value_or(image.rotation);
+    const Rotation before = *rotation;
+    for (const auto& round : rounds)
+        if (const size_t at = std::ranges::find(round, before) - round; at < std::size(round))
+            rotation = round[(at + (clockwise ? 1 : 3)) % std::size(round)];
     if (!clockwise && rotation == image.rotation)
         rotation.reset();
 

@@ -3,6 +3,7 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/ClassProperty.h"
 #include "src/bitmaps/PictureCodecs.h"
+#include "src/filters/QuietLoad.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
 #include "src/resources/ResolutionManager.h"
@@ -110,7 +111,8 @@ bool BitmapResource::GoToLevel(int wanted) {
 bool BitmapResource::Reload(const Source& source, int wanted) {
     tagImportInfo info = MakeImportInfo(nullptr);
     info.SetSubsamplingIndex(std::max(wanted, 0));
-    const Bitmap picture = Decode(source, info);
+    const QuietLoad quiet(true);
+    const Bitmap    picture = Decode(source, info);
     if (picture)
         Install(picture, info);
     else // a missing file is nobody's fault

@@ -1,3 +1,5 @@
+#include "platform/codecs/Codec.h"
+#include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/ExportCacheData.h"
@@ -28,6 +30,8 @@ void BitmapResource::MakeRoom(const Source& source, int halvings) const {
     CSize size = originalSize;
     if (ImageInfo image; !size.cx && !(importFilter && importFilter->IsVector()) && Probe(source, image))
         size = CSize(image.width, image.height);
+    if (int64_t(size.cx) * size.cy > TovixIMG::Codec::GetPixelLimit())
+        return; // it is refused
     if (!importFilter || !importFilter->CanSubsample())
         halvings = 0;
     MemoryManager::GetInstance().MakeRoom(Clamp<size_t>(4.0 * (size.cx >> halvings) * (size.cy >> halvings)));
@@ -46,9 +50,9 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
         source);
     if (picture)
         picture->SetContainerFormat(importFilter->GetGuid());
-    else
-        picture =
-            path ? filters->Load(*path, GUID(), false, &info) : filters->Load(std::get<Bytes>(source), &info);
+    else if (!PictureRequest::IsCancelled())
+        picture = path ? filters->Load(*path, GUID(), FilterManager::IsQuietMode(), &info)
+                       : filters->Load(std::get<Bytes>(source), &info);
 
     // Some filters look at no import info, and tell no size.
     if (picture && rotation && !info.GetOriginalSize().cx && !info.GetIgnoreExifRotate())
@@ -70,13 +74,15 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
 
 // From its bytes, else from the linked file
 Bitmap BitmapResource::Decode(tagImportInfo& info) const {
-    const RawData file = original.GetBlock();
+    const QuietLoad quiet(true);
+    const RawData   file = original.GetBlock();
     return file ? Decode(file->GetBytes(), info) : IsLinked() ? Decode(CString(fileName), info) : nullptr;
 }
 
 void BitmapResource::Install(const Bitmap& picture, const tagImportInfo& info) {
     SetFormat(picture->GetContainerFormat());
-    if (!filterSettings && importFilter)
+    const bool askedLater = IsLinked() && FilterManager::IsQuietMode(); // by an update
+    if (!filterSettings && importFilter && !askedLater)
         filterSettings = importFilter->GetImportInfo();
     CacheVitalInfo(&info, picture.get());
     converted = IsConverting(info);
@@ -100,11 +106,9 @@ void BitmapResource::CacheVitalInfo(const tagImportInfo* info, const CBitmap* pi
         originalRes  = CSize(picture->GetSafeXResolution(), picture->GetSafeYResolution());
     }
     // Drawings of other programs were coarser when older documents were made.
-    if (GetClipArea() && stored.cx && stored != originalSize) {
-        T2DPolyDblCurve area = *GetClipArea();
-        area.Transform(T2DLtScale(double(originalSize.cx) / stored.cx, double(originalSize.cy) / stored.cy));
-        SetClipArea(&area);
-    }
+    if (stored.cx && stored != originalSize)
+        TransformClipArea(
+            T2DLtScale(double(originalSize.cx) / stored.cx, double(originalSize.cy) / stored.cy));
 
     using namespace Kernel::ColourOrder;
     colourOrder = picture->GetColourOrder();
@@ -155,14 +159,13 @@ bool BitmapResource::LoadResource(tagImportInfo* wishes) {
     if (IsLinked() && info.GetHalvings() == coarsestLevel && LoadSubsampledCache())
         return true;
 
-    const Source file    = CString(fileName);
-    const bool   isKnown = originalSize.cx != 0;
-    const Bitmap picture = Decode(file, info);
+    const QuietLoad quiet(!std::exchange(mayAsk, false) || FilterManager::IsQuietMode());
+    const Source    file    = CString(fileName);
+    const Bitmap    picture = Decode(file, info);
     if (!picture)
         return FinishLoad(false);
     Install(picture, info);
-    if (!isKnown || !importFilter || !importFilter->IsVector()) // which tells none, so the document's stays
-        SetClipArea(info.GetClipArea());
+    TakeFileArea(info.GetClipArea());
     if (embedded && !KeepFile(file, info)) {
         ReleasePixels(-1);
         return false;

@@ -1,3 +1,6 @@
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
+#include "platform/codecs/Codec.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/bitmaps/PictureCodecs.h"
@@ -103,6 +106,11 @@ bool BitmapResource::SetProperties(IClassProperty* node) {
     }
     if (importFilter && importFilter->IsVector())
         level = 0;
+    if (HasOriginal() && TovixIMG::Codec::Find(format) &&
+        int64_t(originalSize.cx) * originalSize.cy > TovixIMG::Codec::GetPixelLimit()) {
+        TCTraceError(FormatA("The document's picture \"%s\" is too large", ToUtf8(CString(fileName))));
+        node->OnReadFailed("OriginalSize");
+    }
 
     // Of a linked file that has been rewritten, nothing is known.
     if (embedded ||

@@ -53,6 +53,7 @@ DocResource& DocResource::operator=(const DocResource& other) {
     format          = other.format;
     original        = other.original;
     clipArea        = other.clipArea;
+    areaIsOfFile    = other.areaIsOfFile;
     fileName        = other.fileName;
     relativePath    = other.relativePath;
     originalPath    = other.originalPath;
@@ -126,6 +127,23 @@ void DocResource::SetFormat(const GUID& value) {
 void DocResource::SetClipArea(const T2DPolyDblCurve* area) {
     if (!AreEqual(area, GetClipArea()))
         clipArea = area ? new T2DPolyDblCurve(*area) : nullptr;
+    if (areaIsOfFile)
+        areaIsOfFile = false;
+}
+
+void DocResource::TakeFileArea(const T2DPolyDblCurve* area) {
+    if (clipArea && !areaIsOfFile)
+        return;
+    SetClipArea(area);
+    areaIsOfFile = area != nullptr;
+}
+
+void DocResource::TransformClipArea(const T2DLtGeneral& transform) {
+    if (!clipArea)
+        return;
+    const auto changed = Kernel::MakePtr<T2DPolyDblCurve>(*clipArea);
+    changed->Transform(transform);
+    clipArea = changed;
 }
 
 CPtr<CLtBitmap> DocResource::GetSystemThumbnail(const CString& path) {
@@ -155,7 +173,9 @@ void DocResource::StartAnew(bool embed) {
 void DocResource::TakeFile(const TCFileName& file, bool embed) {
     const TCFileName name = file; // it may be our own
     StartAnew(embed);
-    namedByDocument = namedByDocument && CString(name) == CString(fileName);
+    const bool isSame = CString(name) == CString(fileName);
+    namedByDocument   = namedByDocument && isSame;
+    areaIsOfFile      = clipArea && (areaIsOfFile || !isSame); // what was cut out of another picture
     fileName = originalPath = name;
     lastModified            = name.GetModifiedTimeStamp().value_or(std::time(nullptr));
 }

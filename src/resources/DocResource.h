@@ -59,7 +59,7 @@ public:
     void                   SetImportFilter(Filter*); // and the format with it
     const GUID&            GetFormat() const { return format; }
     const T2DPolyDblCurve* GetClipArea() const { return clipArea.get(); }
-    void                   SetClipArea(const T2DPolyDblCurve*); // keeps a copy
+    void                   SetClipArea(const T2DPolyDblCurve*); // keeps a copy; null: the file's own
 
     virtual Type    GetType() const { return OtherType; }
     virtual CString DescribeType() const { return {}; }
@@ -209,6 +209,10 @@ protected:
 
     bool EmbedVerifiedFile(); // its bytes, wherever it has moved
 
+    // The file's clipping path counts where the host has given no area.
+    void TakeFileArea(const T2DPolyDblCurve*);
+    void TransformClipArea(const T2DLtGeneral&);
+
     // The halves of CopyResourceTo, which report their failures. No bytes to write is one.
     RawData     GetBytesToCopy(CFileException*) const;
     static bool WriteCopy(const RawData&, const CString& destination, CFileException*);
@@ -252,6 +256,7 @@ private:
 
     Kernel::CPtr<const T2DPolyDblCurve> clipArea;
 
+    bool areaIsOfFile         = false; // and changes with it
     bool linkedWithData       = false; // a link that came with its bytes, and is saved so again
     bool namedByDocument      = false; // not by the host: it may be any file of the user's
     bool deleteFileOnDestruct = false;

@@ -212,6 +212,7 @@ bool DocResource::GetProperties(IClassProperty* node) const {
     CP_SaveTypeDefault(node, "LockCount", int(lockCount));
     if (clipArea)
         clipArea->GetProperties(node->AddProperty("ClipArea"));
+    CP_SaveTypeDefault(node, "ClipAreaOfFile", areaIsOfFile);
 
     // A link whose file cannot go along stays a link.
     const bool hasData =
@@ -282,6 +283,7 @@ bool DocResource::SetProperties(IClassProperty* node) {
     T2DPolyDblCurve area;
     IClassProperty* areaNode = node->GetChild("ClipArea");
     SetClipArea(areaNode && area.SetProperties(areaNode) ? &area : nullptr);
+    CP_LoadTypeDefault(node, "ClipAreaOfFile", areaIsOfFile);
 
     FreeOriginal();
     if (ReadOriginal(node, "Data") && !original.GetTicket())

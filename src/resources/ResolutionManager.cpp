@@ -1,11 +1,14 @@
 #include "src/resources/ResolutionManager.h"
 
+#include "platform/base/ProcessEnd.h"
+
 #include <algorithm>
 
 namespace TovixGDI {
 
 BitmapResourceResolutionManager& BitmapResourceResolutionManager::GetInstance() {
     static BitmapResourceResolutionManager manager;
+    [[maybe_unused]] static const bool ends = AtProcessEnd([] { manager.SetResolutionListener(nullptr); });
     return manager;
 }
 

@@ -128,8 +128,8 @@ void CStroke_Brush::EnsurePreviewAlphaSet() const {
 void SerializeShared(CArchive& archive, Kernel::CPtr<CBitmap>& bitmap) {
     if (archive.IsLoading())
         bitmap = archive.ReadShared<CBitmap>();
-    else if (dynamic_cast<const CDib*>(bitmap.get()))
-        archive.WriteObject(Kernel::MakePtr<CLtBitmap>(*bitmap, false).get());
+    else if (const auto* const dib = dynamic_cast<const CDib*>(bitmap.get()))
+        archive.WriteObject(dib->GetStoredForm().get());
     else
         archive.WriteObject(bitmap.get());
 }

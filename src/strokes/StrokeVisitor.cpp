@@ -101,6 +101,8 @@ const CBitmap* CStrokeVisitor::GetRecolouredStrokeTexture(int                   
         const auto copy =
             Kernel::MakePtr<CMemoryBitmap>(texture->Width(), texture->Height(), 32, Kernel::ColourOrder::Bgr);
         Kernel::CopyPixels(*copy, texture->GetSourceView());
+        if (!texture->GetSourceView().HasTransparency())
+            Kernel::SetAlpha(*copy, 255); // bytes that meant nothing would count here
         ColouriseBitmap(copy.get(), colour);
         bitmap  = copy;
         madeFor = colour;

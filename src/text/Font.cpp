@@ -1,6 +1,7 @@
 #include "src/text/Font.h"
 
 #include "platform/base/Text.h"
+#include "platform/fonts/SymbolFont.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
@@ -12,7 +13,6 @@
 namespace TovixGDI {
 namespace {
 
-constexpr BYTE symbolCharSet  = 2;
 constexpr auto descriptionKey = IClassProperty::VALUE_TAG;
 
 void SetFaceName(LOGFONTW& font, const CString& face) {
@@ -93,8 +93,10 @@ int CGDIFont::GetCodePage() const { return CharsetToCodePage(lfCharSet); }
 CString CGDIFont::ThroughCodePage(const CString& text) const {
     CString   result = text;
     const int page   = GetCodePage();
+    if (TovixFonts::IsSymbolFont(*this))
+        return result;
     for (char16_t& unit : result) {
-        if (unit < 0x80 || lfCharSet == symbolCharSet)
+        if (unit < 0x80)
             continue;
         const CString back = FromCodePage(ToCodePage({&unit, 1}, page), page);
         unit               = back.size() == 1 ? back[0] : u'?';
@@ -222,7 +224,7 @@ CRect CGDIFont::GetApproxBBox(CPoint origin, const CString& text, const CWordArr
 
     // The box that holds any glyph, from the first character to the last one with ink
     size_t count = std::min(advances->size(), text.size());
-    while (lfCharSet != symbolCharSet && count > 1 && text[count - 1] == u' ')
+    while (count > 1 && text[count - 1] == u' ' && !TovixFonts::IsSymbolFont(*this))
         --count;
     const int toLast = SumOfAdvances(std::span(*advances).first(count - (count > 0)));
 

@@ -181,7 +181,7 @@ RecentGlyphPolygons& RecentGlyphPolygons::OfThread() {
 }
 
 GlyphPolygons& RecentGlyphPolygons::Get(const LOGFONTW& font, double flatness) {
-    if (const unsigned now = TovixFonts::CountEmbeddings(); now != embeddings) {
+    if (const uint64_t now = TovixFonts::GetEmbeddings(); now != embeddings) {
         fonts.clear();
         embeddings = now;
     }

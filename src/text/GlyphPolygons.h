@@ -73,7 +73,7 @@ private:
     GlyphPolygons& Get(const LOGFONTW&, double flatness);
 
     std::vector<std::unique_ptr<GlyphPolygons>> fonts; // the last one used comes first
-    unsigned                                    embeddings = 0;
+    uint64_t                                    embeddings = 0;
 };
 
 } // namespace TovixGDI

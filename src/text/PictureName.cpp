@@ -34,6 +34,11 @@ CString DescribeDamagedPicture(const CString& name) {
     return Format(LoadLocalisedString(damagedText), GetShownPictureName(name));
 }
 
+CString DescribeUndrawnPicture(const CString& name) {
+    constexpr unsigned undrawnText = 21024;
+    return Format(LoadLocalisedString(undrawnText), GetShownPictureName(name));
+}
+
 void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, const CString& name,
                      double pageDpi) {
     CRect area = toDevice.ApplyTo(box, false);

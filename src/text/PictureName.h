@@ -19,6 +19,7 @@ CString GetShownPictureName(const CString& name);
 CString DescribeMissingPicture(const CString& name);
 CString DescribeReducedPicture(const CString& name);
 CString DescribeDamagedPicture(const CString& name);
+CString DescribeUndrawnPicture(const CString& name); // for want of memory
 
 // Writes the name of a missing picture into the box that stands for it, if that is large enough on the
 // device: an eighth of an inch high. The device context is left as it was; that of a bitmap does not know the

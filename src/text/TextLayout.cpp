@@ -1,5 +1,7 @@
 #include "src/text/TextLayout.h"
 
+#include "platform/base/Resources.h"
+#include "platform/fonts/EmbeddedFont.h"
 #include "platform/fonts/ShapeText.h"
 #include "platform/fonts/TextOutline.h"
 #include "src/attributes/Modes.h"
@@ -131,6 +133,11 @@ std::vector<TextLine> LayOutInBox(const CString& text, const CGDIFont& font, con
     if (!line)
         return {};
     return {{{align & TextAlign::CentreCutText ? line->at.x : at.x, at.y}, line->text}};
+}
+
+CString DescribeMissingText(const CGDIFont& font) {
+    constexpr unsigned noFontText = 21025;
+    return TovixFonts::IsMissing(font) ? LoadLocalisedString(noFontText) : CString();
 }
 
 std::vector<T2DArrayPoint> GetTextBars(const TextRun& run, const CGDIFont& font) {

@@ -3,6 +3,7 @@
 #include "platform/base/ByteReader.h"
 #include "platform/gdi/Records.h"
 #include "platform/objects/Archive.h"
+#include "platform/objects/ReadRequest.h"
 #include "src/winmetafile/MetaFileWalkers.h"
 
 #include <cstring>
@@ -83,6 +84,8 @@ bool CEnhMetafile::Take(HENHMETAFILE file) {
         return false;
     handle = std::move(file);
     SetMeasures(handle->frame, hundredthsOfMillimetre, true);
+    if (handle->isPartial)
+        ReadRequest::TellLoss({}, "what it has only as EMF+ records is left out");
     return true;
 }
 
@@ -92,7 +95,8 @@ bool CEnhMetafile::FromHEnhMetafile(const HENHMETAFILE& file, bool) {
 
 bool CEnhMetafile::FromDisk(const CString& path) {
     Clear();
-    const auto file = IsEnhMetafile(path) ? Kernel::RefRawData::Load(path) : nullptr;
+    const ReadRequest request(path);
+    const auto        file = IsEnhMetafile(path) ? Kernel::RefRawData::Load(path) : nullptr;
     return file && FromHEnhMetafile(TovixDC::OpenEmf({file->GetData(), file->GetData() + file->GetSize()}));
 }
 

@@ -92,7 +92,8 @@ void CGDIMetafile::SetMeasures(const CRect& rect, int unitsPerInch, bool valid) 
 
 bool CGDIMetafile::GetProperties(IClassProperty* node) const {
     CP_SaveType(node, "BBox", box);
-    CP_SaveTypeDefault(node, "upi", upi);
+    if (HasOwnUnits()) // else readers would take a guess for the picture's own size
+        CP_SaveTypeDefault(node, "upi", upi);
     if (Kernel::CPtr<Kernel::RefRawData> bytes; ToRaw(bytes) || (bytes = unreadable))
         CP_SaveBlob(node, "meta", bytes.get(), GetExtension());
     return true;
@@ -103,8 +104,9 @@ bool CGDIMetafile::SetProperties(IClassProperty* node) {
     const auto bytes   = CP_LoadBlob(node, "meta", &damaged);
     unreadable         = bytes && bytes->GetSize() && !FromRaw(bytes) ? bytes : nullptr;
     CP_LoadTypeDefault(node, "BBox", box);
-    CP_LoadTypeDefault(node, "upi", upi);
-    SetMeasures(box, upi, upi != 0);
+    int stored = 0;
+    CP_LoadTypeDefault(node, "upi", stored);
+    SetMeasures(box, stored ? stored : upi, stored != 0);
     return true;
 }
 

@@ -89,6 +89,7 @@ public:
 protected:
     void         SetMeasures(const CRect&, int unitsPerInch, bool valid);
     virtual void OnBoxChanged() {}
+    virtual bool HasOwnUnits() const { return true; }
 
     virtual const char* GetExtension() const { return IsEnhanced() ? "emf" : "wmf"; } // of its raw form
 

@@ -1,19 +1,26 @@
 #include "src/winmetafile/MetaFileDrawState.h"
 
+#include "platform/common/Values.h"
 #include "platform/gdi/Pens.h"
 #include "platform/gdi/PlacedImage.h"
+#include "platform/geometry/Clip.h"
+#include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/lines/Step.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/BorrowingSessions.h"
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 namespace TovixGDI {
 namespace {
@@ -39,6 +46,12 @@ T2DCurve Mapped(const T2DDblCurve& figure, const T2DLtGeneral& transform, bool c
     if (close && !curve.closed)
         curve.AddClose();
     return curve;
+}
+
+// Here a line from a point to itself is a dot if its pen is round. In a page only one with a length is.
+void KeepDot(std::span<CPoint> line, const CGDIPen* pen) {
+    if (pen && pen->GetLineStyle()->GetLineCap() == CLineStyle::Round && !HasLength(line))
+        ++line.back().x;
 }
 
 // In its own depth where nothing is transparent
@@ -133,7 +146,99 @@ Paint GetPaint(COLORREF colour, int rop2) {
     }
 }
 
+Fill::BlendMode GetBlendMode(DWORD rop) {
+    return rop == SRCAND      ? Fill::Darken
+           : rop == SRCPAINT  ? Fill::Lighten
+           : rop == SRCINVERT ? Fill::Difference
+                              : Fill::Normal;
+}
+
+// These modes take each ink by itself. Black, which leaves the ground alone in light, is all of them.
+bool NeedsOwnInks(Fill::BlendMode mode) { return mode == Fill::Difference || mode == Fill::Lighten; }
+
+DWORD GetInksToBlend(COLORREF colour, Fill::BlendMode mode, const CGDIColourTransform* transform) {
+    if (mode == Fill::Difference) // from bare paper it is what RGB shows on white
+        return ~CRGBColour(colour ^ 0xFFFFFF).GetKYMC(ForSurface(transform, true));
+    const BYTE cyan = ~RedOf(colour), magenta = ~GreenOf(colour), yellow = ~BlueOf(colour);
+    return MakeKymc(cyan, magenta, yellow, std::min({cyan, magenta, yellow}));
+}
+
+Kernel::CPtr<CBitmap> ToInksThatBlend(const CBitmap& picture, Fill::BlendMode mode,
+                                      const CGDIColourTransform* transform) {
+    const bool alpha = picture.IsTransparent();
+    const auto made  = Kernel::MakePtr<CCMYKBitmap>(picture.Width(), picture.Height(), alpha ? 40 : 32);
+    const TovixPixels::View             from = picture.GetView(), to = made->GetView();
+    std::unordered_map<COLORREF, DWORD> known;
+    TovixPixels::Colour32               run[TovixPixels::runLength];
+    for (int y = 0; y < to.height; ++y) {
+        BYTE* ink = to.Row(y);
+        for (int x = 0, count; x < to.width; x += count) {
+            count = std::min(TovixPixels::runLength, to.width - x);
+            TovixPixels::ReadAsSeen(from, x, y, count, run);
+            for (const TovixPixels::Colour32 pixel : std::span(run, count)) {
+                const auto [found, isNew] = known.try_emplace(pixel & 0xFFFFFF);
+                if (isNew)
+                    found->second = GetInksToBlend(pixel & 0xFFFFFF, mode, transform);
+                for (const BYTE level : {CyanOf(found->second), MagentaOf(found->second),
+                                         YellowOf(found->second), BlackOf(found->second)})
+                    *ink++ = level;
+                if (alpha)
+                    *ink++ = BYTE(pixel >> 24);
+            }
+        }
+    }
+    made->SetTransparent(alpha);
+    return made;
+}
+
 int ToFillMode(T2DFill rule) { return rule == T2DFill::Winding ? WINDING : ALTERNATE; }
+
+// The side of a pixel of 96 to the inch, in device units. Where the view makes no page, it is one of the
+// context's own.
+double GetPatternPixel(const CRenderContext& context) {
+    constexpr double finest = 4800;
+    const double     dpi    = context.HasRasterDpi()
+                                  ? context.GetRasterDpi()
+                                  : context.GetViewTransform().ApplyTo(double(TCUnit::GetAppUpi()));
+    return std::max(dpi <= finest ? dpi / 96 : 1, context.GetDashUnit());
+}
+
+// Through the pixels of which x * column + y * row, after each eight, is the first number
+struct HatchLines {
+    int x, y, first;
+};
+constexpr HatchLines level{0, 1, 3}, upright{1, 0, 4}, falling{1, -1, 0}, rising{1, 1, 7};
+
+std::span<const HatchLines> GetHatchLines(DWORD hatch) {
+    static constexpr HatchLines all[] = {level, upright, falling, rising, level, upright, falling, rising};
+    return hatch < 4 ? std::span(all).subspan(hatch, 1) : std::span(all).subspan(hatch == 4 ? 4 : 6, 2);
+}
+
+// Over the box: the lines, or what lies between them
+void AddHatch(T2DPolyPolygon& stripes, const CRect& box, double pixel, const HatchLines& lines,
+              bool between) {
+    constexpr int    step = 8;
+    const T2DDblRect area(box.left / pixel, box.right / pixel, box.top / pixel, box.bottom / pixel);
+    const auto [low, high] = std::minmax(
+        {lines.x * area.left + lines.y * area.top, lines.x * area.left + lines.y * area.bottom,
+         lines.x * area.right + lines.y * area.top, lines.x * area.right + lines.y * area.bottom});
+    const auto add = [&](double x, double y) {
+        stripes.points.push_back(T2DDblPoint(x * pixel, y * pixel).Round());
+    };
+    const double width = between ? step - 1 : 1;
+    for (double from = (std::floor(low / step) - 1) * step + lines.first + between; from < high;
+         from += step) {
+        const double to = from + width;
+        if (lines.x == 0) {
+            add(area.left, from), add(area.right, from), add(area.right, to), add(area.left, to);
+        } else {
+            add(from - lines.y * area.top, area.top), add(to - lines.y * area.top, area.top);
+            add(to - lines.y * area.bottom, area.bottom), add(from - lines.y * area.bottom, area.bottom);
+        }
+        stripes.points.AddClose(int(stripes.points.size()) - 4);
+        stripes.counts.push_back(5);
+    }
+}
 
 } // namespace
 
@@ -147,6 +252,9 @@ CMetaFileDrawState::CMetaFileDrawState(CRenderContext& on, const CRect& destinat
                                        double pixel)
     : context(on), keyColour(GetKeyColour(on)), transparency(on.CurrentBrush()->GetTransparency()),
       target(destination), leastWidth(leastLineWidth), dashUnit(pixel),
+      patternPixel(on.GetCurrentTransform().HasInverse()
+                       ? on.GetInverseTransform().ApplyTo(GetPatternPixel(on))
+                       : pixel),
       strips([this](const T2DPolyCurve& shape, const CFill& gradient) {
           // Solid colours, which the strips were, take the context's shade, and gradients do not.
           const Kernel::CPtr<CFill> shaded = gradient.Clone();
@@ -165,6 +273,7 @@ CMetaFileDrawState::CMetaFileDrawState(CRenderContext& on, const CRect& destinat
     target           = {0, 0, destination.Width() * factor, destination.Height() * factor};
     leastWidth *= factor;
     dashUnit *= factor;
+    patternPixel *= factor;
 
     const T2DLtGeneral back = T2DLtScale(1. / factor) + T2DLtTranslate(destination.left, destination.top);
     transparency            = GetTransparencyUnder(back);
@@ -195,15 +304,44 @@ Kernel::CPtr<const CFill> CMetaFileDrawState::MakeFill(COLORREF value, int rop2)
     if (keyColour && colour->GetRGB() == *keyColour)
         return nullptr;
     auto fill = Kernel::MakePtr<CFillSolid>(*colour);
-    if (paint.mode == Fill::Difference && context.IsCMYK()) {
-        // The mode takes each ink by itself, and black would come out inverted like the others. So these are
-        // the inks whose difference from bare paper is what RGB shows on white.
-        const CRGBColour onWhite(colour->GetRGB() ^ 0xFFFFFF);
-        const DWORD      inks = onWhite.GetKYMC(ForSurface(context.GetColourTransform(), true));
-        fill                  = Kernel::MakePtr<CFillSolid>(CCMYKColour(~inks));
+    if (NeedsOwnInks(paint.mode) && context.IsCMYK()) {
+        fill = Kernel::MakePtr<CFillSolid>(
+            CCMYKColour(GetInksToBlend(colour->GetRGB(), paint.mode, context.GetColourTransform())));
         fill->GetColour()->SetDeviceCol();
     }
     fill->SetBlendMode(paint.mode);
+    return fill;
+}
+
+// In its own colours, which pass the context's mapper
+Kernel::CPtr<const CFill> CMetaFileDrawState::MakePattern(const TovixPixels::PixelStore& pattern) const {
+    const auto              tile = Kernel::MakePtr<CLtBitmap>(CSize(pattern.width, pattern.height), 32);
+    const TovixPixels::View to = tile->GetView(), from = pattern.GetView();
+    const auto              write = TovixPixels::GetColourRows<TovixPixels::Colour32>(to.layout).write;
+    std::unordered_map<COLORREF, TovixPixels::Colour32> known;
+    TovixPixels::Colour32                               run[TovixPixels::runLength];
+    bool                                                anyKey = false;
+    for (int y = 0; y < to.height; ++y)
+        for (int x = 0, count; x < to.width; x += count) {
+            count = std::min(TovixPixels::runLength, to.width - x);
+            TovixPixels::ReadAsSeen(from, x, y, count, run);
+            for (TovixPixels::Colour32& pixel : std::span(run, count)) {
+                const auto [found, isNew] = known.try_emplace(pixel & 0xFFFFFF);
+                if (isNew) {
+                    const COLORREF mapped = context.MapColour(pixel & 0xFFFFFF)->GetRGB() & 0xFFFFFF;
+                    found->second         = mapped == keyColour ? mapped : mapped | 0xFF000000;
+                    anyKey |= mapped == keyColour;
+                }
+                pixel = found->second;
+            }
+            write(to, x, y, count, run);
+        }
+    tile->SetTransparent(anyKey);
+    const double width = pattern.width * patternPixel, height = pattern.height * patternPixel;
+    const auto   fill = Kernel::MakePtr<CFillBitmap>();
+    fill->SetBitmapForFill(tile);
+    fill->SetControlsForTiling({width / 2, height / 2}, {width, height / 2}, {width / 2, 0});
+    fill->SetShade(context.CurrentShade());
     return fill;
 }
 
@@ -232,7 +370,10 @@ const CGDIBrush* CMetaFileDrawState::SelectBrush(const TovixDC::State& state) {
     if (!brushSource || *brushSource != *state.brush || brushRop2 != state.rop2) {
         brushSource     = state.brush;
         brushRop2       = state.rop2;
-        const auto fill = state.brush->style == BS_NULL ? nullptr : MakeFill(state.brush->colour, state.rop2);
+        const auto fill = state.brush->style == BS_NULL ? nullptr
+                          : state.brush->pattern && state.rop2 == R2_COPYPEN
+                              ? MakePattern(*state.brush->pattern)
+                              : MakeFill(state.brush->colour, state.rop2);
         brush           = fill ? Kernel::MakePtr<CGDIBrush>(fill.get(), transparency.get()) : nullptr;
     }
     return brush.get();
@@ -283,8 +424,11 @@ void CMetaFileDrawState::DrawFigures(const T2DPolyDblCurve& shape, Figures which
     if (!std::ranges::all_of(shape.curves, IsStraight)) {
         T2DPolyCurve curves;
         for (const T2DDblCurve& figure : shape.curves)
-            if (counts(figure))
+            if (counts(figure)) {
                 curves.Add(Mapped(figure, toTarget, closed));
+                if (!closed)
+                    KeepDot(curves.curves.back().points, stroking);
+            }
         context.PolyCurve(curves);
         return;
     }
@@ -298,6 +442,8 @@ void CMetaFileDrawState::DrawFigures(const T2DPolyDblCurve& shape, Figures which
             polygons.points.push_back(toTarget.ApplyTo(point).Round());
         if (closed)
             polygons.points.AddClose(first);
+        else
+            KeepDot(std::span(polygons.points).subspan(first), stroking);
         polygons.counts.push_back(int(polygons.points.size()) - first);
     }
     if (polygons.counts.size() == 1)
@@ -311,14 +457,16 @@ bool CMetaFileDrawState::Shape(const TovixDC::State& state, const T2DPolyDblCurv
     const T2DLtGeneral toTarget = state.ToDevice();
     const CGDIBrush*   filling  = fill ? SelectBrush(state) : nullptr;
     const CGDIPen*     stroking = stroke ? SelectPen(state, toTarget) : nullptr;
-    if ((!filling && !stroking) || state.rop2 == R2_NOP)
+    const bool         hatched  = fill && state.brush->style == BS_HATCHED && state.brush->hatch < 6;
+    if ((!filling && !stroking && !hatched) || state.rop2 == R2_NOP)
         return true;
     if (state.clip != clip)
         Flush();
     SelectClip(state.clip);
 
     // What touches others may be a part of a gradient.
-    const bool alone = stroking || filling->GetBlendMode() != Fill::Normal;
+    const bool alone =
+        stroking || hatched || !filling->GetFill()->IsSolid() || filling->GetBlendMode() != Fill::Normal;
     if (!alone && IsNextRing(state, shape)) {
         rings.push_back({state, shape, brush});
         return (shape.curves.size() == 2 && rings.size() < mostRings) || Flush();
@@ -330,6 +478,8 @@ bool CMetaFileDrawState::Shape(const TovixDC::State& state, const T2DPolyDblCurv
         return !context.AbortDraw();
     }
 
+    if (hatched && DrawHatch(state, shape, filling))
+        return stroking ? DrawShape(state, shape, nullptr, stroking) : !context.AbortDraw();
     const auto strip = alone ? std::nullopt : GradientStrips::Find(shape, toTarget);
     if (!strip)
         return Flush() && DrawShape(state, shape, filling, stroking);
@@ -363,6 +513,55 @@ bool CMetaFileDrawState::Flush() {
     DrawRings();
     strips.Flush();
     return !context.AbortDraw();
+}
+
+// As shapes, which are sharp on every output. Between the lines lies the file's background, if it is opaque.
+// False: they would be too many.
+bool CMetaFileDrawState::DrawHatch(const TovixDC::State& state, const T2DPolyDblCurve& shape,
+                                   const CGDIBrush* lines) {
+    constexpr double mostLines = 4096;
+    T2DPolyCurve     curves;
+    for (const T2DDblCurve& figure : shape.curves)
+        if (figure.points.size() > 1)
+            curves.Add(Mapped(figure, state.ToDevice(), true));
+    T2DPolyPolygon area;
+    curves.ExpandAdaptive(&area, clipTolerance);
+    const CRect box = area.GetBBox();
+    if ((double(box.Width()) + box.Height()) / (8 * patternPixel) > mostLines)
+        return false;
+    Flush();
+
+    const FillModeSession evenOdd(context, ALTERNATE);
+    const BorrowedPen     noPen(&context, CGDIPen::GetNull());
+    const auto            draw = [&](const T2DPolyPolygon& piece, const CGDIBrush* with) {
+        const BorrowedBrush brushed(&context, with);
+        if (!piece.IsEmpty())
+            context.PolyPolygon(piece);
+    };
+    const std::span<const HatchLines> kinds = GetHatchLines(state.brush->hatch);
+    if (const auto paper = state.backMode == OPAQUE ? MakeFill(state.backColour, state.rop2) : nullptr) {
+        const CGDIBrush gaps(paper.get(), transparency.get());
+        T2DPolyPolygon  rest         = area;
+        const bool      showsBeneath = !transparency->IsNone() || paper->GetBlendMode() != Fill::Normal;
+        T2DFill         rule         = state.fillMode;
+        for (const HatchLines& kind : showsBeneath ? kinds : std::span<const HatchLines>()) {
+            T2DPolyPolygon between;
+            AddHatch(between, box, patternPixel, kind, true);
+            T2DShapeMan::Intersect(rest, rule, between, T2DFill::EvenOdd, &rest);
+            rule = T2DFill::EvenOdd;
+        }
+        const FillModeSession own(context, ToFillMode(rule));
+        draw(rest, &gaps);
+    }
+    if (lines) {
+        T2DPolyPolygon all;
+        for (const HatchLines& kind : kinds)
+            AddHatch(all, box, patternPixel, kind, false);
+        T2DShapeMan::Intersect(area, state.fillMode, all, T2DFill::Winding, &all);
+        draw(all, lines);
+    }
+    Finish();
+    return true;
 }
 
 bool CMetaFileDrawState::DrawShape(const TovixDC::State& state, const T2DPolyDblCurve& shape,
@@ -428,10 +627,17 @@ bool CMetaFileDrawState::Picture(const TovixDC::State& state, const TovixDC::Ima
                             std::max(1, RoundHalfUp(placed.source.Height() * scale.GetY())));
     const T2DLtGeneral transform = T2DLtGeneral(placed.source, rect) + placed.toDevice;
 
+    Kernel::CPtr<CBitmap> bitmap = CutOut(placed, image.opacity);
+    const Fill::BlendMode mode   = GetBlendMode(image.rop);
+    const auto            blend  = Kernel::MakePtr<CFillNone>();
+    blend->SetBlendMode(mode);
+    if (context.IsCMYK() && NeedsOwnInks(mode))
+        bitmap = ToInksThatBlend(*bitmap, mode, context.GetColourTransform());
+
     const CTransformSession place(&context, transform);
-    const CBrushSession     veil(&context, CFill::GetNull(), GetTransparencyUnder(transform).get());
+    const CBrushSession     veil(&context, blend.get(), GetTransparencyUnder(transform).get());
     const CPenSession       noPen(&context, *CGDIPen::GetNull());
-    context.DrawBitmap(CutOut(placed, image.opacity).get(), rect);
+    context.DrawBitmap(bitmap.get(), rect);
     return Finish();
 }
 

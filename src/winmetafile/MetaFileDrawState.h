@@ -15,7 +15,7 @@ class CRenderContext;
 std::optional<COLORREF> GetKeyColour(const CRenderContext&);
 
 // The sink that turns what a metafile draws into the public calls of a render context: pens with their
-// ends and joins, solid brushes under the transparency of the caller's brush, text as text. While it lives,
+// ends and joins, brushes under the transparency of the caller's brush, text as text. While it lives,
 // what is played goes into GetTarget(); afterwards the context's stacks are as they were.
 class CMetaFileDrawState : public TovixDC::Sink {
 public:
@@ -38,10 +38,12 @@ private:
     const CGDIPen*            SelectPen(const TovixDC::State&, const T2DLtGeneral& toTarget);
     const CGDIBrush*          SelectBrush(const TovixDC::State&);
     Kernel::CPtr<const CFill> MakeFill(COLORREF, int rop2) const; // null for the key colour
+    Kernel::CPtr<const CFill> MakePattern(const TovixPixels::PixelStore&) const;
     Kernel::CPtr<const CFill> GetTransparencyUnder(const T2DLtGeneral&) const;
 
     bool IsNextRing(const TovixDC::State&, const T2DPolyDblCurve&) const;
     void DrawRings();
+    bool DrawHatch(const TovixDC::State&, const T2DPolyDblCurve&, const CGDIBrush* lines);
     bool DrawShape(const TovixDC::State&, const T2DPolyDblCurve&, const CGDIBrush*, const CGDIPen*);
     void DrawFigures(const T2DPolyDblCurve&, Figures, const T2DLtGeneral& toTarget, const CGDIBrush*,
                      const CGDIPen*);
@@ -52,7 +54,7 @@ private:
     const std::optional<COLORREF> keyColour;
     Kernel::CPtr<const CFill>     transparency;
     CRect                         target;
-    double                        leastWidth, dashUnit;
+    double                        leastWidth, dashUnit, patternPixel;
     bool                          enlarged = false, drawn = false;
 
     // The last ones, and what they were made of

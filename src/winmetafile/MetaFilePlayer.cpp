@@ -28,8 +28,7 @@ namespace wmf = TovixDC::wmf;
 bool IsPlainPainting(const TovixDC::Op& op) {
     switch (op.kind) {
     case TovixDC::Op::Block:
-        return !(TovixDC::UsesPattern(op.options) && TovixDC::UsesTarget(op.options)) &&
-               (op.record == wmf::PatBlt || op.record == emf::BitBlt);
+        return !(TovixDC::UsesPattern(op.options) && TovixDC::UsesTarget(op.options));
     case TovixDC::Op::Picture:
         return op.image.rop == SRCCOPY || op.record == wmf::StretchDib || op.record == emf::StretchDibits;
     default:
@@ -134,8 +133,6 @@ class MaskJoiner : public TovixDC::BorrowedSink {
 public:
     using BorrowedSink::BorrowedSink;
 
-    bool isPlain = true; // a record that may be shown by itself
-
     static bool IsPart(const TovixDC::Image& image) {
         return image.rop == SRCAND || image.rop == SRCPAINT || image.rop == SRCINVERT;
     }
@@ -172,7 +169,7 @@ public:
             return false;
         if (!IsPart(image))
             return sink.Picture(state, image);
-        held.push_back({state, image, isPlain});
+        held.push_back({state, image});
         return true;
     }
 
@@ -181,17 +178,14 @@ public:
         const std::optional<Filled> shape = std::exchange(stencil, {});
         return std::ranges::all_of(
                    std::exchange(held, {}),
-                   [this](const Part& alone) {
-            return !alone.isPlain || sink.Picture(alone.state, alone.image);
-                   }) &&
-            (!shape || sink.Shape(shape->state, shape->shape, true, shape->stroke));
+                   [this](const Part& alone) { return sink.Picture(alone.state, alone.image); }) &&
+               (!shape || sink.Shape(shape->state, shape->shape, true, shape->stroke));
     }
 
 private:
     struct Part {
         TovixDC::State state;
         TovixDC::Image image;
-        bool           isPlain;
     };
 
     static bool IsInPlaceOf(const Part& last, const TovixDC::State& state, const TovixDC::Image& image) {
@@ -494,9 +488,8 @@ bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     StencilJoiner      stencils(strips);
     MaskJoiner         joiner(stencils);
     options.leastPixel = sink.GetPixel();
-    options.admit      = [&](const TovixDC::Op& op) {
-        joiner.isPlain = IsPlainPainting(op);
-        return joiner.isPlain || (op.kind == TovixDC::Op::Picture && MaskJoiner::IsPart(op.image));
+    options.admit      = [](const TovixDC::Op& op) {
+        return IsPlainPainting(op) || (op.kind == TovixDC::Op::Picture && MaskJoiner::IsPart(op.image));
     };
     if (const bool sound = TovixDC::Play(file, sink.GetTarget(), joiner, options);
         joiner.Flush() && stencils.Flush() && strips.Flush() && sink.Flush() && sound)

@@ -10,11 +10,11 @@ class CColourMapper;
 class CRenderContext;
 
 // Each record becomes a drawing call of the render context, so its transforms, clips, colour mapper, key
-// colour and font map apply, and the transparency of its brush. Hatches become solid colours. Shapes that are
-// combined with what lies beneath have blend modes, which give the same on white; pictures and patterns that
-// are combined are left out, but for a picture and its mask, and for pictures and gradients that are cut to a
-// shape so.
-// Without a least width, lines are at least as wide as the context's thinnest.
+// colour and font map apply, and the transparency of its brush. Hatches and patterns have pixels of 96 to the
+// inch. Shapes and pictures that are combined with what lies beneath have blend modes, which give the same on
+// white; patterns that are combined so are left out. A picture and its mask become one with alpha, and what
+// is cut to a shape by such means is clipped to it. Without a least width, lines are at least as wide as the
+// context's thinnest.
 template <class Handle>
 class RecordPlayer {
 public:

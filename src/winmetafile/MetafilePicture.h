@@ -27,6 +27,8 @@ protected:
 
     virtual std::vector<BYTE> GetFileBytes(int /*option*/) const { return handle->bytes; }
 
+    bool HasOwnUnits() const override { return IsBBoxValid(); }
+
     // The start of a file; none when it is shorter or cannot be read
     static std::vector<BYTE> ReadHead(const CString& path, size_t size);
 

@@ -233,7 +233,19 @@ TEST(MonoBitmap, CopiesByAnyClassKeepItsHolesGreysAndResolution) {
     indexed->SetTransparentColour(PALETTEINDEX(1));
     CMonoBitmap greys;
     ASSERT_TRUE(greys.CreateFromBaseBitmap(indexed.get()));
-    EXPECT_THAT(ColoursOf(greys), ElementsAre(0xFF090909, 0x00090909));
+    EXPECT_EQ(greys.GetBitsPerPixel(), 8);
+    EXPECT_EQ(ColoursOf(greys)[0], 0xFF090909);
+    EXPECT_EQ(ColoursOf(greys)[1] >> 24, 0u);
+
+    // Colours stay colours.
+    const auto red = MakeLt(2, 1, 24, {0xFF0000, 0x00FF00});
+    red->SetTransparentColour(RGB(0, 255, 0));
+    for (const CPtr<CBitmap>& copy :
+         {CPtr<CBitmap>(MakePtr<CMonoBitmap>()), CPtr<CBitmap>(MakePtr<CCMYKBitmap>())}) {
+        ASSERT_TRUE(copy->CreateFromBaseBitmap(red.get()));
+        EXPECT_EQ(ColoursOf(*copy)[0], 0xFF0000FF);
+        EXPECT_EQ(ColoursOf(*copy)[1] >> 24, 0u);
+    }
 }
 
 TEST(MonoBitmap, AnAlphaThatItIsGivenReachesEveryCopy) {

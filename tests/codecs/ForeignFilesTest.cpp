@@ -48,6 +48,14 @@ protected:
                "\"); p.save(\"pillow.png\"); p.save(sys.argv[1], " + options + ")' ";
     }
 
+    // Behind the head: of linear light
+    File WithGamma(const std::string& name) const {
+        constexpr BYTE gamma[] = {0, 0, 0, 4, 'g', 'A', 'M', 'A', 0, 1, 0x86, 0xA0, 0x31, 0xE8, 0x96, 0x5F};
+        File           file    = shop.Get(name);
+        file.insert(file.begin() + 33, std::begin(gamma), std::end(gamma));
+        return file;
+    }
+
     const Workshop    shop;
     const std::string rgb = "convert rgb.png ", rgba = "convert rgba.png ";
     const std::string keep  = "-depth 8 -write few.png "; // ImageMagick 7 alone would write 16 bits.
@@ -68,7 +76,7 @@ TEST_F(ForeignFiles, Png) {
 }
 
 // As scanners and renderers store them. A light picture has levels enough for that. ImageMagick 7 does not
-// write the chunk that tells, so it is put behind the head here.
+// write the chunk that tells.
 TEST_F(ForeignFiles, APngOfLinearLightIsAsLightAsItWasMeant) {
     const std::string light = "-channel RGB +level 40%,100% +channel -depth 8 ", linear = "-colorspace RGB ";
     for (const auto& [making, toLinear] : {std::pair(rgb + light, linear),
@@ -80,13 +88,16 @@ TEST_F(ForeignFiles, APngOfLinearLightIsAsLightAsItWasMeant) {
         SCOPED_TRACE(making + toLinear);
         shop.Run(making + "usual.png");
         shop.Run("convert usual.png " + toLinear + "-define png:exclude-chunk=gAMA linear.png");
-        std::vector<BYTE> file = shop.Get("linear.png");
-        constexpr BYTE gamma[] = {0, 0, 0, 4, 'g', 'A', 'M', 'A', 0, 1, 0x86, 0xA0, 0x31, 0xE8, 0x96, 0x5F};
-        file.insert(file.begin() + 33, std::begin(gamma), std::end(gamma));
-        const auto usual = png.Decode(shop.Get("usual.png")), read = png.Decode(file);
+        const auto usual = png.Decode(shop.Get("usual.png")), read = png.Decode(WithGamma("linear.png"));
         ASSERT_TRUE(usual && read);
         EXPECT_LE(Difference(*read, *usual), 4);
     }
+
+    shop.Run(
+        "convert -size 1x1 xc:black xc:'#555555' xc:'#aaaaaa' xc:white +append -colorspace Gray -depth 2 "
+        "-define png:exclude-chunk=gAMA few.png");
+    EXPECT_THAT(ColoursOf(png.Decode(WithGamma("few.png")).value().view),
+                testing::ElementsAre(0xFF000000, 0xFF9B9B9B, 0xFFD4D4D4, 0xFFFFFFFF));
 }
 
 TEST_F(ForeignFiles, Pcx) {
@@ -416,6 +427,22 @@ TEST(ForeignBitmaps, AnUnusedFourthByteAGapAndTheBriefestHeader) {
     out.U8('B').U8('M').U32(0).U32(0).U32(14 + 16 + 6);
     out.U32(16).U32(2).U32(1).U16(1).U16(32).Zeros(6).U32(0x112233).U32(0x445566);
     EXPECT_EQ(WordsOf(bmp.Decode(out.bytes).value().view), (Words{0xFF112233, 0xFF445566}));
+}
+
+// Programs that draw into a bitmap leave it in some pixels.
+TEST(ForeignBitmaps, TheFourthByteIsNoAlphaWhereColoursWouldVanish) {
+    const auto read = [](DWORD first, DWORD second, bool hasMask = false) {
+        ByteWriter out;
+        out.U8('B').U8('M').U32(0).U32(0).U32(14 + 56 + 8);
+        out.U32(56).U32(2).U32(1).U16(1).U16(32).U32(hasMask ? 3 : 0).Zeros(20);
+        out.U32(0xFF0000).U32(0xFF00).U32(0xFF).U32(hasMask ? 0xFF000000 : 0).U32(first).U32(second);
+        out.bytes[10] = 14 + 56;
+        return WordsOf(bmp.Decode(out.bytes).value().view);
+    };
+    EXPECT_EQ(read(0x112233, 0xFF445566), (Words{0xFF112233, 0xFF445566}));
+    EXPECT_EQ(read(0, 0x80445566), (Words{0, 0x80445566}));
+    EXPECT_EQ(read(0xFFFFFF, 0x80445566), (Words{0xFFFFFF, 0x80445566}));
+    EXPECT_EQ(read(0x112233, 0xFF445566, true), (Words{0x112233, 0xFF445566}));
 }
 
 TEST_F(ForeignFiles, HdPhoto) {

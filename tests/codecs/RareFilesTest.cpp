@@ -191,7 +191,14 @@ TEST(HostilePsd, RareModesAndZipAreReadAlsoWhenDamaged) {
     }
     Codec::SetPixelLimit(limit);
     EXPECT_FALSE(psd.Decode(MakePsd(1, 8, 0, {255, 255}, layersOnly, oneLayer)));
-    EXPECT_FALSE(psd.Decode(MakePsd(3, 8, 0, {255, 0, 255, 0, 255, 0}, layersOnly, oneLayer))) << "words";
+    for (const size_t black : {2, 3}) { // of twenty pixels: words on white, or a picture
+        File greys(20, 255);
+        std::fill_n(greys.begin() + 5, black, 0);
+        File file = MakePsd(1, 8, 0, greys, layersOnly, oneLayer);
+        file[13]  = 1; // channel
+        file[21]  = 20;
+        EXPECT_EQ(psd.Decode(file).has_value(), black > 2);
+    }
     EXPECT_TRUE(psd.Decode(MakePsd(1, 8, 0, {255, 255}, {}, oneLayer)));
 
     // A run that goes on behind the row, as some programs write it

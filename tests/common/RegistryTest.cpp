@@ -66,6 +66,21 @@ TEST_F(Registry, FollowsItsFile) {
     EXPECT_EQ(settings.GetInt("A", "b", 0), 3);
 }
 
+TEST_F(Registry, ADamagedFileIsKeptBesideTheNewOne) {
+    for (const std::string damaged : {R"(<settings><tree name="0"><key na)", "<others/>"}) {
+        Replace(damaged);
+        EXPECT_EQ(settings.GetInt("A", "b", 7), 7);
+        settings.Set("A", "b", 1);
+        settings.Set("A", "b", 2);
+        Reopen();
+        EXPECT_EQ(settings.GetInt("A", "b", 0), 2);
+        const auto kept = test::ReadFile(
+            folder.Path(damaged == "<others/>" ? "new/settings.xml.damaged2" : "new/settings.xml.damaged"));
+        EXPECT_EQ(std::string(kept.begin(), kept.end()), damaged);
+    }
+    EXPECT_FALSE(std::filesystem::exists(folder.Path("new/settings.xml.damaged3")));
+}
+
 TEST_F(Registry, AFileThatCannotBeReadForAMomentIsNotWrittenOver) {
     settings.Set("A", "kept", 1);
     Reopen();

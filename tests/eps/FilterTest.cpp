@@ -166,6 +166,22 @@ TEST_F(Eps, TheUsersChoiceIsKept) {
     EXPECT_EQ(FromObject<EPSImportInfo>(AsObject(*kept))->resolution, 96);
 }
 
+TEST_F(Eps, AUserWhoCancelsIsNotAskedAgainByEveryDrawing) {
+    int           questions = 0;
+    const Setting asking(Host().dialog, [&](std::any&, int) { return ++questions, false; });
+    filters.SetVectorImport(VectorImport::AsBitmap);
+    const auto linked = boost::dynamic_pointer_cast<BitmapResource>(Import("plain.eps", false));
+    ASSERT_TRUE(linked);
+    for (int drawing = 0; drawing < 3; ++drawing)
+        linked->GetBitmap(true);
+    EXPECT_EQ(questions, 1);
+    EXPECT_TRUE(linked->GetBitmap(true)); // as wide as the usual settings make it
+    linked->UpdateLinked();
+    EXPECT_EQ(questions, 2);
+    EXPECT_FALSE(Import("plain.eps", true));
+    EXPECT_EQ(questions, 3);
+}
+
 TEST_F(Eps, FilesImportByTheirPaths) {
     tagImportInfo wishes;
     wishes.SetDpi({144, 144});
@@ -185,7 +201,6 @@ TEST_F(Eps, TheLogTellsWhyThereIsNoDrawing) {
     Put("bare.eps", Program("showpage"));
     Put("endless.eps", Program("{} loop"));
     Run("convert -size 3x2 xc:red picture.png");
-    const int     limit = TovixPostScript::SetTimeLimit(1);
     std::string   log;
     const Setting logging(Host().log, [&](std::string_view text) { log.append(text) += "|"; });
     const auto    expect = [&](const std::string& name, const std::string& cause, const std::string& before) {
@@ -206,13 +221,14 @@ TEST_F(Eps, TheLogTellsWhyThereIsNoDrawing) {
               ToUtf8(Name("bare.eps")) + " is not imported: its PostScript gives no picture|");
     const std::string notDrawn  = "A PostScript file is not drawn: gs ",
                       noPicture = "its PostScript gives no picture";
+    const int limit             = TovixPostScript::SetTimeLimit(1);
     expect("endless.eps", noPicture, notDrawn + "took longer than 1 seconds|");
+    TovixPostScript::SetTimeLimit(limit);
 
     const std::string path = getenv("PATH");
     setenv("PATH", "/nowhere", 1);
     expect("plain.eps", noPicture, notDrawn + "is not installed|");
     setenv("PATH", path.c_str(), 1);
-    TovixPostScript::SetTimeLimit(limit);
 
     EXPECT_FALSE(ImportEPS(Get("page.pdf"), nullptr, nullptr));
     EXPECT_EQ(log, "A picture is not imported: it is no PostScript|");

@@ -106,6 +106,16 @@ TEST_F(Dialogs, ABitmapIsConvertedAsTheUserChooses) {
     ASSERT_TRUE(converted);
     EXPECT_EQ(converted->GetBitsPerPixel(), 4);
     EXPECT_EQ(Difference(PictureOf(*converted), PictureOf(*filters.Load(BytesOf(file), nullptr))), 0);
+
+    const User<Dialog> smaller([&](Dialog& dialog) {
+        dialog.width = 15;
+        dialog.OnWidthTyped();
+        return true;
+    });
+    const auto         scaled = filters.ConvertBitmap(photo.get(), file);
+    ASSERT_TRUE(scaled);
+    EXPECT_EQ(scaled->Size(), CSize(15, RoundHalfUp(photo->Height() / 3.0)));
+    EXPECT_EQ(filters.Load(BytesOf(file), nullptr)->Size(), scaled->Size());
 }
 
 TEST(ProfileQuestion, NamesPictureProfileAndProduct) {

@@ -159,6 +159,22 @@ TEST_F(Import, APictureWithoutProfileIsSrgb) {
     EXPECT_EQ(Levels(*Load("photo.png", wanted)), byProfile);
 }
 
+// Cameras that are set to Adobe RGB may say so by one entry alone.
+TEST_F(Import, APhotographThatOnlyNamesItsColoursHasThem) {
+    shop.Run("convert -size 16x16 xc:'rgb(60,160,70)' -quality 100 plain.jpg; cp plain.jpg named.jpg;"
+             "exiftool -q -overwrite_original -InteropIndex=R03 -ColorSpace=Uncalibrated named.jpg;"
+             "convert plain.jpg -profile " +
+             profileFolder + "compatibleWithAdobeRGB1998.icc embedded.jpg");
+    WorkingSpace  colours(screenProfile);
+    tagImportInfo wanted;
+    wanted.SetColourManager(&colours);
+    const auto named = Levels(*Load("named.jpg", wanted)), embedded = Levels(*Load("embedded.jpg", wanted));
+    EXPECT_THAT(
+        std::vector<double>(named.begin(), named.end()),
+        testing::Pointwise(testing::DoubleNear(2), std::vector<double>(embedded.begin(), embedded.end())));
+    EXPECT_NE(named, Levels(*Load("plain.jpg", wanted)));
+}
+
 TEST_F(Import, PixelsComeAsTheCallerAllows) {
     struct Case {
         std::string                         making;
@@ -431,10 +447,18 @@ TEST_F(Import, TheLogNamesPicturesThatAreNotWhole) {
     shop.Put("spots.psd", PsdWith(spots));
     shop.Put("masks.psd", PsdWith(masks));
 
+    // Phones put a film behind the picture.
+    auto                       motion = shop.Get("whole.jpg");
+    constexpr std::string_view film   = {"\0\0\0\x18"
+                                           "ftypmp42\0\0\0\0",
+                                         16};
+    motion.insert(motion.end(), film.begin(), film.end());
+    shop.Put("motion.jpg", motion);
+
     std::string log;
     Host().log = [&](std::string_view line) { log.append(line) += "|"; };
-    for (const char* name : {"whole.jpg", "middle.jpg", "progressive.jpg", "spots.psd", "masks.psd",
-                             "clear.png", "space.png", "space.jpg", "label.jpg", "space.tif"})
+    for (const char* name : {"whole.jpg", "motion.jpg", "middle.jpg", "progressive.jpg", "spots.psd",
+                             "masks.psd", "clear.png", "space.png", "space.jpg", "label.jpg", "space.tif"})
         EXPECT_TRUE(filters.Load(shop.Name(name))) << name;
     EXPECT_FALSE(filters.Load(shop.Name("colours.tif")));
     Host().log = nullptr;

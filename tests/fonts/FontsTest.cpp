@@ -96,6 +96,26 @@ TEST(FontFace, SignsAreFoundByTheirCodesAndByWhatTheyAre) {
               FontFace::Match(Font(u"D050000L", 0))->Glyph('"'));
 }
 
+TEST(FontFace, AFaceThatIsKnownForItsSignsNeedsNoCharacterSet) {
+    for (const auto& [name, code] :
+         {std::pair(u"Wingdings", U'l'), {u"MT Extra", U'l'}, {u"webdings", U'n'}}) {
+        LOGFONTW font        = Font(name, 0);
+        font.lfCharSet       = 2;
+        const uint32_t glyph = FontFace::Match(font)->Glyph(code);
+        for (const BYTE charSet : {0, 1, 128})
+            EXPECT_EQ((font.lfCharSet = charSet, FontFace::Match(font)->Glyph(code)), glyph);
+    }
+}
+
+TEST(FontFace, WhatStandsInForAMissingFaceHasTheLettersOfItsCharacterSet) {
+    LOGFONTW font  = Font(u"MS Mincho", 0);
+    font.lfCharSet = 128;
+    EXPECT_NE(FontFace::Match(font)->Glyph(U'測'), 0u);
+    font           = Font(u"Liberation Sans", 0);
+    font.lfCharSet = 128;
+    EXPECT_EQ(FontFace::Match(font)->family, u"Liberation Sans");
+}
+
 // As where none of these faces is installed. 0 is drawn as an empty box.
 TEST(FontFace, SignsOfMissingSymbolFacesAreNeverOtherLetters) {
     const FontFace::Ptr                                   plain   = FontFace::Match(Font(u"DejaVu Sans", 0));

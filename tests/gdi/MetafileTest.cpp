@@ -176,6 +176,19 @@ TEST(Metafile, TheBoundsOfAnEmfLeaveOutWhatTheClipCutsAway) {
     EXPECT_EQ(bounds, CRect(50, 20, 150, 80));
 }
 
+// Office programs write blits that leave everything as it is, and other programs fill them.
+TEST(Metafile, WhatDrawsNothingIsLeftOutOfConvertedFiles) {
+    const auto countRecords = [](bool withBlit) {
+        constexpr DWORD leaveAsItIs = 0xAA0029;
+        const auto      dc          = TovixDC::RecordEmf({0, 0, 2540, 2540});
+        dc->PatBlt(20, 20, 50, 50, PATCOPY);
+        if (withBlit)
+            dc->PatBlt(0, 0, 96, 96, leaveAsItIs);
+        return TovixDC::ToWmf(TovixDC::FinishEmf(*dc))->records.size();
+    };
+    EXPECT_EQ(countRecords(true), countRecords(false));
+}
+
 TEST(Metafile, OutlinesEndWhereTheyBegin) {
     const CPoint triangle[] = {{30, 120}, {100, 20}, {170, 100}};
     const auto   check      = [](const TovixDC::Metafile& file, DWORD type, size_t points, size_t pointSize) {

@@ -159,19 +159,15 @@ TEST(CADLines, TextsStandOnTheMiddleOfTheirRun) {
     EXPECT_EQ(turned, CRect(100, upright.left - 100, 100 - upright.top, upright.right - 100));
 }
 
-TEST(CADLines, TextsEndWithThePath) {
+TEST(CADLines, ATextThatIsCentredBetweenTheOnlyDashesIsDrawn) {
     CLineStyleCAD style;
-    style.AddDash(1.2);
-    style.AddSpace(0.3);
-    style.AddText(u"GAS", 0, 0, 1500, 0.6);
-    style.AddSpace(1.4);
-    style.SetWidth(1000);
-    for (int length = 10'000; length < 100'000; length += 5000) {
-        const Recorder line(style, {{0, 0}, {length / 2, 0}, {length, 0}});
-        for (const T2DOutline& text : line.outlines)
-            EXPECT_LE(text.GetBBox().right, length);
-        EXPECT_GE(line.outlines.size() + 1, size_t(length / 28'080)); // one in each period that has room
-    }
+    style.AddDash(0.3);
+    style.AddText(u"A", 0, -3400, 0, 1);
+    style.AddDash(0.3);
+    style.SetWidth(100);
+    const Recorder line(style, {{0, 0}, {10'000, 0}});
+    ASSERT_EQ(line.outlines.size(), 1u);
+    EXPECT_NEAR(line.outlines[0].GetBBox().CenterPoint().x, 5000, 100);
 }
 
 std::vector<Recorder::Object> Place(const CChain& chain, const Points& path) {

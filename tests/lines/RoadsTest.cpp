@@ -74,33 +74,24 @@ TEST(Roads, RenderTarget) {
     });
 }
 
-TEST(Roads, ALineFromAPointToItselfIsADotIfItsCapsAreRound) {
+TEST(Roads, ALineFromAPointToItselfIsNothingAlsoIfItsCapsAreRound) {
     CLineStyleSolid wide(40'000);
     wide.SetLineCap(CLineStyle::Round);
     const CGDIPen pen(CFillSolid::GetStockBlack(), &wide);
-    const CPoint  start(100'000, 100'000);
-    const auto    onContext = [&](CPoint end) {
-        CBitmapRC context;
-        Prepare(context);
-        const CPenSession pens(&context, pen);
-        T2DCurve          line;
-        line.StartCurve(start);
-        line.AddLine(end);
-        context.Curve(line);
-        return context.GetBitmap()->GetView();
-    };
-    const auto onTarget = [&](CPoint end) {
-        Target target({side, side});
-        target.SetViewTransform(toPixels);
-        T2DCurve line;
-        line.StartCurve(start);
-        line.AddLine(end);
-        target.DrawCurve(line, nullptr, &pen);
-        return target.View();
-    };
-    const CPoint beside = start + CSize(1, 0);
-    EXPECT_LE(Distance(onContext(start), onContext(beside)), 2);
-    EXPECT_LE(Distance(onTarget(start), onTarget(beside)), 2);
+    T2DCurve      line;
+    line.StartCurve({100'000, 100'000});
+    line.AddLine(line.points[0]);
+
+    CBitmapRC context, empty;
+    Prepare(context);
+    Prepare(empty);
+    const CPenSession pens(&context, pen);
+    context.Curve(line);
+    EXPECT_EQ(Distance(context.GetBitmap()->GetView(), empty.GetBitmap()->GetView()), 0);
+    Target target({side, side}), untouched({side, side});
+    target.SetViewTransform(toPixels);
+    target.DrawCurve(line, nullptr, &pen);
+    EXPECT_EQ(Distance(target.View(), untouched.View()), 0);
 }
 
 // A curve is flattened for the edges of its line, not for its own size, also where it turns in one place.

@@ -299,7 +299,7 @@ TEST(BlendTexture, FadesShapesAndPicturesAndMayLayThemOnPaper) {
         bool  inks;
         int   strength, matte;
         Words wanted;
-    } const cases[] = {{false, 0, 1, {0xFFFFFFFF, 0xFFFF7F7F}}, {false, 255, 0, {0, 0x80FF0000}},
+    } const cases[] = {{false, 0, 1, {0xFFFF0000, 0xFFFF0000}}, {false, 255, 0, {0, 0x80FF0000}},
                        {false, 128, 0, {0, 0x40FF0000}},        {false, 255, 1, {0xFFFFFFFF, 0xFFFF7F7F}},
                        {true, 255, 0, {0, 0x8000FFFF00}},       {true, 255, 1, {0xFF00000000, 0xFF00808000}}};
     for (const auto& [inks, strength, matte, wanted] : cases)

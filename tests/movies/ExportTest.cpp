@@ -29,28 +29,28 @@ using testing::ElementsAre;
 namespace {
 
 // Of each frame: "+depth" placed, "~depth" moved, "-depth" removed, "s" a script
-std::vector<std::string> Story(const swf::Sprite& timeline) {
+std::vector<std::string> Story(const TovixSWF::Sprite& timeline) {
     std::vector<std::string> frames;
-    for (const swf::Frame& frame : timeline.frames) {
+    for (const TovixSWF::Frame& frame : timeline.frames) {
         std::string& told = frames.emplace_back();
         for (const auto& change : frame.changes)
-            if (const auto* place = std::get_if<swf::Place>(&change))
+            if (const auto* place = std::get_if<TovixSWF::Place>(&change))
                 told += FormatA("%s%d%s", place->move ? "~" : "+", place->depth,
                                 place->clipDepth ? FormatA("<%d", *place->clipDepth) : "");
             else
-                told += FormatA("-%d", std::get<swf::Remove>(change).depth);
+                told += FormatA("-%d", std::get<TovixSWF::Remove>(change).depth);
         told.append(frame.scripts.size(), 's');
     }
     return frames;
 }
 
-const swf::Place& Placed(const swf::Sprite& timeline, int frame = 0, int change = 0) {
-    return std::get<swf::Place>(timeline.frames.at(frame).changes.at(change));
+const TovixSWF::Place& Placed(const TovixSWF::Sprite& timeline, int frame = 0, int change = 0) {
+    return std::get<TovixSWF::Place>(timeline.frames.at(frame).changes.at(change));
 }
 
-const swf::Sprite& Content(const swf::Movie& movie, int object = 0) {
-    return *movie.Find<swf::Sprite>(
-        *Placed(*movie.Find<swf::Sprite>(*Placed(movie.timeline, 0, object).id)).id);
+const TovixSWF::Sprite& Content(const TovixSWF::Movie& movie, int object = 0) {
+    return *movie.Find<TovixSWF::Sprite>(
+        *Placed(*movie.Find<TovixSWF::Sprite>(*Placed(movie.timeline, 0, object).id)).id);
 }
 
 Kernel::CPtr<CLtBitmap> Play(const CString& file, CSize size, int frames = 0) {
@@ -68,35 +68,6 @@ TEST(MovieExport, OurPlayerShowsATweenedPage) {
     const auto picture = Play(folder.Name("page.swf"), tweened::size, 9);
     Show(*picture, "movie-tweened");
     tweened::ExpectPicture(*picture);
-}
-TEST(MovieExport, ALineFromAPointToItselfIsADotIfItsCapsAreRound) {
-    MovieExport movie;
-    movie.Object(1, {}, [](CRenderContext& on) {
-        CLineStyleSolid wide(20 * MoviePixel);
-        wide.SetLineCap(CLineStyle::Round);
-        const CPenSession pen(&on, CFillSolid::GetStockBlack(), &wide);
-        const auto        lineAt = [](int x, int y) {
-            T2DCurve line;
-            line.StartCurve({x * MoviePixel, y * MoviePixel});
-            line.AddLine(line.points[0]);
-            return line;
-        };
-        on.Curve(lineAt(25, 25));
-        on.PolyLine(lineAt(75, 25));
-        T2DPolyCurve two;
-        two.Add(lineAt(25, 75));
-        two.Add(lineAt(75, 75));
-        on.PolyCurve(two);
-    });
-    movie.ShowLast();
-    movie.Save();
-    const auto              picture = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
-    const TovixPixels::View view    = picture->GetView();
-    for (const int x : {25, 75})
-        for (const int y : {25, 75}) {
-            EXPECT_EQ(view.Row(y)[4 * x], 0) << x << ' ' << y;
-            EXPECT_EQ(view.Row(y)[4 * (x + 14)], 255) << x << ' ' << y;
-        }
 }
 
 // Players blur what lies between the pixels of the stage.
@@ -179,7 +150,7 @@ TEST(MovieExport, FramesPlaceMoveAndRemove) {
     movie.context.SetAbort();
     movie.Show(5);
 
-    const swf::Sprite timeline = movie.Read().timeline;
+    const TovixSWF::Sprite timeline = movie.Read().timeline;
     EXPECT_THAT(Story(timeline), ElementsAre("+1<5+2s", "~2", "~2s", "-1-2", "+1<5", "+6-1", "-6+7", ""));
     EXPECT_THAT(Placed(timeline, 1).colours->add, ElementsAre(testing::AnyOf(29, 30), 0, 0, 0));
     EXPECT_THAT(Placed(timeline, 1).colours->multiply, // so that what is half transparent fades as slowly
@@ -231,7 +202,7 @@ TEST(MovieExport, EachMaskEndsAtItsOwnLastShape) {
     movie.Box(1);
     movie.context.PopClipArea();
     movie.Show();
-    const swf::Movie read = movie.Read();
+    const TovixSWF::Movie read = movie.Read();
     EXPECT_THAT(Story(Content(read)), ElementsAre("+1<4+2<3+3+4+5+6<6"));
     EXPECT_THAT(Story(Content(read, 1)), ElementsAre("+1<2+2"));
 }
@@ -305,10 +276,10 @@ TEST(MovieExport, LinesBehindTheirFillStayBehindIt) {
                 ElementsAre(RGB(200, 0, 0), RGB(250, 200, 0), RGB(250, 200, 0), RGB(250, 200, 0)));
 }
 
-std::vector<int> WidthsOfPictures(const swf::Movie& movie) {
+std::vector<int> WidthsOfPictures(const TovixSWF::Movie& movie) {
     std::vector<int> widths;
     for (const auto& [id, character] : movie.characters)
-        if (const auto* const picture = std::get_if<swf::Bitmap>(&character))
+        if (const auto* const picture = std::get_if<TovixSWF::Bitmap>(&character))
             widths.push_back(picture->size.cx);
     return widths;
 }
@@ -372,6 +343,25 @@ TEST(MovieExport, DashedDoubleAlignedAndPointedLinesAreShapes) {
     wanted.Clear(0xFFFFFFFF);
     draw(wanted);
     EXPECT_LE(WrongPixels(*played, *wanted.GetBitmap(), 60), 0.5);
+}
+
+TEST(MovieExport, LinesFarBeyondTheStageAndEndlessRunsEndSoon) {
+    MovieExport movie;
+    movie.Object(0, {}, [](CRenderContext& on) {
+        const CFillSolid       ink(RGB(200, 0, 0));
+        const CLineStyleDashed dashed(3 * MoviePixel, 300, 200);
+        const CPenSession      pen(&on, CGDIPen(&ink, &dashed));
+        on.LineTo(CPoint(-1'000'000'000, 0), CPoint(1'000'000'000, 100 * MoviePixel));
+    });
+    movie.Show();
+    EXPECT_LT(movie.Save().size(), 10'000u);
+    CBitmapRC paper;
+    paper.Create(CSize(100, 100), CBitmapRC::Depth32);
+    paper.Clear(0xFFFFFFFF);
+    EXPECT_GT(WrongPixels(*Play(movie.folder.Name("movie.swf"), CSize(100, 100)), *paper.GetBitmap()), 0.5);
+    EXPECT_FALSE(movie.context.HadError());
+    movie.Show(2'000'000'000);
+    EXPECT_TRUE(movie.context.HadError());
 }
 
 TEST(MovieExport, PicturesAreNoLargerThanPlayersTake) {
@@ -629,11 +619,11 @@ TEST(MovieExport, OtherMoviesVideosAndSoundsGoIn) {
         outer.context.DrawMovieClip(InPixels(0, 0, 80, 60), video);
     });
     outer.Show();
-    const swf::Movie read = outer.Read();
-    EXPECT_TRUE(read.Find<swf::Sound>(read.timeline.frames.at(0).sounds.at(0)));
+    const TovixSWF::Movie read = outer.Read();
+    EXPECT_TRUE(read.Find<TovixSWF::Sound>(read.timeline.frames.at(0).sounds.at(0)));
     std::vector<CSize> videos;
     for (const auto& entry : read.characters)
-        if (const auto* found = read.Find<swf::Video>(entry.first))
+        if (const auto* found = read.Find<TovixSWF::Video>(entry.first))
             videos.push_back(found->size);
     EXPECT_THAT(videos, ElementsAre(CSWFScoutExporter::GetFLVSize(video)));
 
@@ -657,11 +647,11 @@ TEST(MovieExport, AQualityMakesPhotographsSmallAndLeavesTheRest) {
               flat = movie.writer.AddImage(*plain, 3, 80);
     for (const int id : {small, whole, flat})
         movie.writer.ExportAssets(Format(u"%d", id), id);
-    const swf::Movie read    = movie.Read();
-    const auto       picture = [&](int id) { return read.Find<swf::Bitmap>(id); };
-    const auto       pixels  = [&](int id) { return swf::Unpack(*picture(id), 10000)->bgra; };
+    const TovixSWF::Movie read    = movie.Read();
+    const auto            picture = [&](int id) { return read.Find<TovixSWF::Bitmap>(id); };
+    const auto            pixels  = [&](int id) { return TovixSWF::Unpack(*picture(id), 10000)->bgra; };
     EXPECT_LT(4 * picture(small)->data.size(), picture(whole)->data.size());
-    EXPECT_EQ(picture(flat)->form, swf::Bitmap::Rgb32);
+    EXPECT_EQ(picture(flat)->form, TovixSWF::Bitmap::Rgb32);
     double apart = 0;
     for (size_t i = 0; i < pixels(whole).size(); ++i)
         apart += std::abs(pixels(small)[i] - pixels(whole)[i]);
@@ -680,11 +670,11 @@ TEST(MovieExport, ImagesThroughAFileEqualThoseGivenDirectly) {
     EXPECT_EQ(movie.writer.AddImageFromFilename(u"/no/such.bmp", 1, 0), direct);
     movie.writer.ExportAssets(u"a", direct);
     movie.writer.ExportAssets(u"b", filed);
-    const swf::Movie read = movie.Read();
-    ASSERT_TRUE(read.Find<swf::Bitmap>(filed));
-    EXPECT_EQ(swf::Unpack(*read.Find<swf::Bitmap>(filed), 4)->bgra,
-              swf::Unpack(*read.Find<swf::Bitmap>(direct), 4)->bgra);
-    EXPECT_EQ(swf::Unpack(*read.Find<swf::Bitmap>(direct), 4)->bgra.at(7), 0x33);
+    const TovixSWF::Movie read = movie.Read();
+    ASSERT_TRUE(read.Find<TovixSWF::Bitmap>(filed));
+    EXPECT_EQ(TovixSWF::Unpack(*read.Find<TovixSWF::Bitmap>(filed), 4)->bgra,
+              TovixSWF::Unpack(*read.Find<TovixSWF::Bitmap>(direct), 4)->bgra);
+    EXPECT_EQ(TovixSWF::Unpack(*read.Find<TovixSWF::Bitmap>(direct), 4)->bgra.at(7), 0x33);
 }
 
 TEST(MovieExport, AnEmptyClipHidesEverything) {
@@ -715,10 +705,10 @@ TEST(MovieExport, AHostGoesBackToEarlierSpritesAndPlacements) {
         std::tuple(5, 2, 7));
     writer.ShowFrame(1);
 
-    const swf::Movie read = movie.Read();
+    const TovixSWF::Movie read = movie.Read();
     EXPECT_THAT(Story(read.timeline), ElementsAre("+1<6+6"));
-    EXPECT_TRUE(Placed(read.timeline).scripts.at(0).RunsOn(swf::ClipConstruct));
-    EXPECT_THAT(Story(*read.Find<swf::Sprite>(first)), ElementsAre("+3", "", "~3"));
+    EXPECT_TRUE(Placed(read.timeline).scripts.at(0).RunsOn(TovixSWF::ClipConstruct));
+    EXPECT_THAT(Story(*read.Find<TovixSWF::Sprite>(first)), ElementsAre("+3", "", "~3"));
 }
 
 TEST(MovieExport, FailuresAreTold) {

@@ -14,28 +14,28 @@
 
 using namespace TovixGDI;
 using namespace test;
-using swf::Place;
+using TovixSWF::Place;
 
 namespace {
 
-constexpr swf::Colour red{255, 0, 0}, green{0, 255, 0}, blue{0, 0, 255};
+constexpr TovixSWF::Colour red{255, 0, 0}, green{0, 255, 0}, blue{0, 0, 255};
 
 // In pixels
-swf::Run Path(int fill0, int fill1, int line, std::vector<CPoint> points) {
-    swf::Run run{fill0, fill1, line, CPoint(points[0].x * 20, points[0].y * 20)};
+TovixSWF::Run Path(int fill0, int fill1, int line, std::vector<CPoint> points) {
+    TovixSWF::Run run{fill0, fill1, line, CPoint(points[0].x * 20, points[0].y * 20)};
     for (const CPoint point : std::span(points).subspan(1))
         run.edges.push_back({.to = CPoint(point.x * 20, point.y * 20)});
     return run;
 }
 
-swf::Shape Box(int width, int height, swf::Fill fill) {
+TovixSWF::Shape Box(int width, int height, TovixSWF::Fill fill) {
     return {CRect(0, 0, width * 20, height * 20),
             {{{fill}, {}, {Path(0, 1, 0, {{0, 0}, {width, 0}, {width, height}, {0, height}, {0, 0}})}}}};
 }
 
 T2DLtGeneral At(int x, int y) { return T2DLtTranslate(x * 20, y * 20); }
 
-swf::Sprite Holding(int id) { return {{{.changes = {Place{.depth = 1, .id = id}}}}}; }
+TovixSWF::Sprite Holding(int id) { return {{{.changes = {Place{.depth = 1, .id = id}}}}}; }
 
 Kernel::CPtr<CBitmap> Picture(player::Stage& stage) {
     BitmapRenderTarget target;
@@ -53,43 +53,49 @@ DWORD PixelOf(const CBitmap& bitmap, int x, int y) {
 }
 
 // A button, half clear blue at (10, 10), 20 pixels square, that turns the movie to its green second frame
-swf::Movie ButtonMovie() {
-    swf::Movie movie    = ScriptedMovie("stop(); if (start) gotoAndStop(start)");
-    movie.characters[1] = Box(20, 20, {.colour = {0, 0, 255, 128}});
-    movie.characters[2] = Box(100, 100, {.colour = green});
-    movie.characters[3] = swf::Button{{{15, 1}}, {{1 << swf::ButtonRelease, 0, Compiled("nextFrame()")}}};
+TovixSWF::Movie ButtonMovie() {
+    TovixSWF::Movie movie = ScriptedMovie("stop(); if (start) gotoAndStop(start)");
+    movie.characters[1]   = Box(20, 20, {.colour = {0, 0, 255, 128}});
+    movie.characters[2]   = Box(100, 100, {.colour = green});
+    movie.characters[3] =
+        TovixSWF::Button{{{15, 1}}, {{1 << TovixSWF::ButtonRelease, 0, Compiled("nextFrame()")}}};
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 3, .matrix = At(10, 10)}};
     movie.timeline.frames.push_back({.changes = {Place{.depth = 2, .id = 2}}, .label = "a b&c"});
     return movie;
 }
 
-swf::Movie PaintedMovie() {
-    swf::Movie movie = ScriptedMovie("");
+TovixSWF::Movie PaintedMovie() {
+    TovixSWF::Movie movie = ScriptedMovie("");
     // Two fields that share an edge, in pieces and in any order, and an open line
-    movie.characters[1] =
-        swf::Shape{CRect(0, 0, 800, 400),
-                   {{{{.colour = red}, {.colour = green}},
-                     {{.width = 1, .colour = blue}},
-                     {Path(2, 0, 0, {{20, 20}, {40, 20}, {40, 0}}), Path(2, 1, 0, {{20, 0}, {20, 20}}),
-                      Path(0, 2, 0, {{20, 0}, {40, 0}}), Path(0, 1, 0, {{20, 20}, {0, 20}, {0, 0}, {20, 0}}),
-                      Path(0, 0, 1, {{45, 0}, {45, 20}, {60, 20}})}}}};
+    movie.characters[1] = TovixSWF::Shape{
+        CRect(0, 0, 800, 400),
+        {{{{.colour = red}, {.colour = green}},
+          {{.width = 1, .colour = blue}},
+          {Path(2, 0, 0, {{20, 20}, {40, 20}, {40, 0}}), Path(2, 1, 0, {{20, 0}, {20, 20}}),
+           Path(0, 2, 0, {{20, 0}, {40, 0}}), Path(0, 1, 0, {{20, 20}, {0, 20}, {0, 0}, {20, 0}}),
+           Path(0, 0, 1, {{45, 0}, {45, 20}, {60, 20}})}}}};
     const T2DLtGeneral ramp = T2DLtScale(400. / 32768) + At(10, 10);
     movie.characters[2]     = Box(40, 20,
-                                  {.kind   = swf::Fill::Linear,
+                                  {.kind   = TovixSWF::Fill::Linear,
                                    .matrix = ramp,
                                    .stops  = {{64, red}, {192, blue}},
-                                   .spread = swf::Fill::Reflect});
-    movie.characters[3]     = Box(
-            20, 20, {.kind = swf::Fill::Focal, .matrix = ramp, .stops = {{40, red}, {255, blue}}, .focus = 0.5});
-    movie.characters[4] = swf::Pack({CSize(2, 1), {0, 0, 255, 255, 255, 0, 0, 255}});
-    movie.characters[5] = Box(
-        40, 10,
-        {.kind = swf::Fill::Picture, .matrix = T2DLtScale(200), .bitmap = 4, .tiled = true, .smooth = false});
+                                   .spread = TovixSWF::Fill::Reflect});
+    movie.characters[3] =
+        Box(20, 20,
+            {.kind = TovixSWF::Fill::Focal, .matrix = ramp, .stops = {{40, red}, {255, blue}}, .focus = 0.5});
+    movie.characters[4] = TovixSWF::Pack({CSize(2, 1), {0, 0, 255, 255, 255, 0, 0, 255}});
+    movie.characters[5] = Box(40, 10,
+                              {.kind   = TovixSWF::Fill::Picture,
+                               .matrix = T2DLtScale(200),
+                               .bitmap = 4,
+                               .tiled  = true,
+                               .smooth = false});
     movie.characters[6] =
-        swf::Font{.glyphs = {{Path(1, 0, 0, {{0, 0}, {0, -51}, {51, -51}, {51, 0}, {0, 0}})}}};
-    movie.characters[7] = swf::Text{.runs = {{6, 200, green, CPoint(0, 200), {{0, 400}, {9, 0}, {0, 0}}}}};
+        TovixSWF::Font{.glyphs = {{Path(1, 0, 0, {{0, 0}, {0, -51}, {51, -51}, {51, 0}, {0, 0}})}}};
+    movie.characters[7] =
+        TovixSWF::Text{.runs = {{6, 200, green, CPoint(0, 200), {{0, 400}, {9, 0}, {0, 0}}}}};
     movie.characters[8] = Box(20, 20, {.colour = red});
-    movie.characters[9] = swf::Sprite{
+    movie.characters[9] = TovixSWF::Sprite{
         {{.changes = {Place{.depth = 1, .id = 8}, Place{.depth = 2, .id = 8, .matrix = At(10, 0)}}}}};
     movie.characters[10]             = Box(100, 20, {.colour = blue});
     movie.timeline.frames[0].changes = {
@@ -99,7 +105,7 @@ swf::Movie PaintedMovie() {
         Place{.depth   = 4,
               .id      = 5,
               .matrix  = At(0, 50),
-              .colours = swf::ColourTransform{{256, 256, 256, 128}, {0, 255, 0, 0}}},
+              .colours = TovixSWF::ColourTransform{{256, 256, 256, 128}, {0, 255, 0, 0}}},
         Place{.depth = 5, .id = 9, .clipDepth = 7, .matrix = At(0, 70)},
         Place{.depth = 6, .id = 8, .clipDepth = 7, .matrix = At(12, 70)},
         Place{.depth = 7, .id = 10, .matrix = At(0, 70)},
@@ -126,24 +132,24 @@ TEST(Player, DrawsEveryKindOfFillTextAndNestedMasks) {
 
 // Mid grey with each mode over a backdrop of (51, 153, 204), drawn by a player from a written file
 TEST(Player, BlendsWithTheBackgroundAndWhatLiesUnder) {
-    const std::tuple<swf::Blend, DWORD> cases[] = {
-        {swf::Blend::Plain, 0x808080},      {swf::Blend::Layer, 0x808080},
-        {swf::Blend::Multiply, 0x1A4D66},   {swf::Blend::Screen, 0x99CCE6},
-        {swf::Blend::Lighten, 0x8099CC},    {swf::Blend::Darken, 0x338080},
-        {swf::Blend::Difference, 0x4D194C}, {swf::Blend::Subtract, 0x00194C},
-        {swf::Blend::Invert, 0xCC6633},     {swf::Blend::Overlay, 0x3399CC},
-        {swf::Blend::HardLight, 0x3499CC}};
-    swf::Movie movie    = ScriptedMovie("");
-    movie.background    = {51, 153, 204};
-    movie.characters[1] = Box(8, 100, {.colour = {128, 128, 128}});
-    movie.characters[2] = Holding(1);
+    const std::tuple<TovixSWF::Blend, DWORD> cases[] = {
+        {TovixSWF::Blend::Plain, 0x808080},      {TovixSWF::Blend::Layer, 0x808080},
+        {TovixSWF::Blend::Multiply, 0x1A4D66},   {TovixSWF::Blend::Screen, 0x99CCE6},
+        {TovixSWF::Blend::Lighten, 0x8099CC},    {TovixSWF::Blend::Darken, 0x338080},
+        {TovixSWF::Blend::Difference, 0x4D194C}, {TovixSWF::Blend::Subtract, 0x00194C},
+        {TovixSWF::Blend::Invert, 0xCC6633},     {TovixSWF::Blend::Overlay, 0x3399CC},
+        {TovixSWF::Blend::HardLight, 0x3499CC}};
+    TovixSWF::Movie movie = ScriptedMovie("");
+    movie.background      = {51, 153, 204};
+    movie.characters[1]   = Box(8, 100, {.colour = {128, 128, 128}});
+    movie.characters[2]   = Holding(1);
     for (int i = 0; const auto& [blend, colour] : cases)
         movie.timeline.frames[0].changes.push_back(
             Place{.depth = i + 1, .id = 2, .matrix = At(8 * i++, 0), .blend = blend});
     movie.timeline.frames[0].changes.push_back(
         Place{.depth = 99, .id = 2, .matrix = At(92, 0), .visible = false});
     const TempFolder folder;
-    WriteFile(folder.Path("a.swf"), *swf::Write(movie));
+    WriteFile(folder.Path("a.swf"), *TovixSWF::Write(movie));
     TCShockwaveFlash player(CSize(100, 100));
     const auto       picture = Kernel::MakePtr<CLtBitmap>(CSize(100, 100), 32);
     ASSERT_TRUE(player.put_Movie(folder.Name("a.swf")) && player.Draw(*picture));
@@ -161,14 +167,14 @@ TEST(Player, BlendsWithTheBackgroundAndWhatLiesUnder) {
 }
 
 TEST(Player, ShowsThousandsOfSmallShapesThatBlend) {
-    constexpr int across = 50, count = across * across;
-    swf::Movie    movie = ScriptedMovie("");
-    movie.characters[1] = Box(1, 1, {.colour = blue});
+    constexpr int   across = 50, count = across * across;
+    TovixSWF::Movie movie = ScriptedMovie("");
+    movie.characters[1]   = Box(1, 1, {.colour = blue});
     for (int i = 0; i < count; ++i)
         movie.timeline.frames[0].changes.push_back(Place{.depth  = i + 1,
                                                          .id     = 1,
                                                          .matrix = At(2 * (i % across), 2 * (i / across)),
-                                                         .blend  = swf::Blend::Multiply});
+                                                         .blend  = TovixSWF::Blend::Multiply});
     PlayedMovie        played(movie);
     BitmapRenderTarget target;
     target.Create(CSize(1000, 1000), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Alpha);
@@ -178,16 +184,16 @@ TEST(Player, ShowsThousandsOfSmallShapesThatBlend) {
 }
 
 TEST(Player, GradientsOfLinesAndInLinearLight) {
-    swf::Fill  ramp{.kind   = swf::Fill::Linear,
-                    .matrix = T2DLtScale(2000. / 32768) + At(50, 0),
-                    .stops  = {{0, green}, {255, blue}},
-                    .linear = true};
-    swf::Movie movie    = ScriptedMovie("");
-    movie.characters[1] = Box(100, 50, ramp);
-    ramp.linear         = false;
+    TovixSWF::Fill  ramp{.kind   = TovixSWF::Fill::Linear,
+                         .matrix = T2DLtScale(2000. / 32768) + At(50, 0),
+                         .stops  = {{0, green}, {255, blue}},
+                         .linear = true};
+    TovixSWF::Movie movie = ScriptedMovie("");
+    movie.characters[1]   = Box(100, 50, ramp);
+    ramp.linear           = false;
     movie.characters[2] =
-        swf::Shape{CRect(0, 0, 2000, 800),
-                   {{{}, {{.width = 400, .fill = ramp}}, {Path(0, 0, 1, {{0, 75}, {100, 75}})}}}};
+        TovixSWF::Shape{CRect(0, 0, 2000, 800),
+                        {{{}, {{.width = 400, .fill = ramp}}, {Path(0, 0, 1, {{0, 75}, {100, 75}})}}}};
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 1}, Place{.depth = 2, .id = 2}};
     PlayedMovie played(movie);
     const auto  picture = Picture(played);
@@ -202,8 +208,8 @@ TEST(Player, GradientsOfLinesAndInLinearLight) {
 }
 
 TEST(Player, ShapeTweensFollowTheirRatio) {
-    swf::Movie movie    = ScriptedMovie("");
-    movie.characters[1] = swf::ShapeTween{Box(20, 20, {.colour = red}), Box(60, 20, {.colour = blue})};
+    TovixSWF::Movie movie = ScriptedMovie("");
+    movie.characters[1]   = TovixSWF::ShapeTween{Box(20, 20, {.colour = red}), Box(60, 20, {.colour = blue})};
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 1},
                                         Place{.depth = 2, .id = 1, .ratio = 65535, .matrix = At(0, 50)}};
     movie.timeline.frames.push_back({.changes = {Place{.depth = 1, .move = true, .ratio = 32768}}});
@@ -218,7 +224,7 @@ TEST(Player, ShapeTweensFollowTheirRatio) {
 }
 
 // Of one letter and a space, each as wide as the em
-swf::Font OwnFont() {
+TovixSWF::Font OwnFont() {
     return {.glyphs   = {{Path(1, 0, 0, {{0, 0}, {0, -51}, {51, -51}, {51, 0}, {0, 0}})}, {}},
             .name     = "Own",
             .codes    = {{u'a', 0}, {u' ', 1}},
@@ -227,19 +233,20 @@ swf::Font OwnFont() {
 }
 
 TEST(Player, FieldsWrapAlignAndStyleTheirTexts) {
-    swf::Movie movie    = ScriptedMovie("");
-    movie.characters[1] = OwnFont();
-    movie.characters[2] = swf::TextField{
-        .bounds = CRect(0, 0, 880, 2000),
-        .font   = 1,
-        .height = 200,
-        .look   = {.colour = red, .wraps = true},
-        .markup = true,
-        .text   = "<P ALIGN='right'>aa <font size=\"10\" color=\"#0000FF\">aaa</font></P><p>a</p>"};
-    movie.characters[3]              = swf::TextField{.bounds = CRect(0, 0, 1000, 600),
-                                                      .height = 400,
-                                                      .look   = {green, swf::Colour(), swf::Colour{255, 255, 255}},
-                                                      .text   = "H&"};
+    TovixSWF::Movie movie = ScriptedMovie("");
+    movie.characters[1]   = OwnFont();
+    movie.characters[2]   = TovixSWF::TextField{
+          .bounds = CRect(0, 0, 880, 2000),
+          .font   = 1,
+          .height = 200,
+          .look   = {.colour = red, .wraps = true},
+          .markup = true,
+          .text   = "<P ALIGN='right'>aa <font size=\"10\" color=\"#0000FF\">aaa</font></P><p>a</p>"};
+    movie.characters[3] =
+        TovixSWF::TextField{.bounds = CRect(0, 0, 1000, 600),
+                            .height = 400,
+                            .look   = {green, TovixSWF::Colour(), TovixSWF::Colour{255, 255, 255}},
+                            .text   = "H&"};
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2},
                                         Place{.depth = 2, .id = 3, .matrix = At(48, 50)}};
     PlayedMovie played(movie);
@@ -259,16 +266,16 @@ TEST(Player, FieldsWrapAlignAndStyleTheirTexts) {
 }
 
 TEST(Player, ScriptsSetTheTextsOfFields) {
-    swf::Movie movie =
+    TovixSWF::Movie movie =
         ScriptedMovie("trace([shown.text, shown._width]); shown.text += 'aa'; marked.htmlText = "
                       "'<font color=\"#0000ff\">a</font> &lt;'; trace(marked.text);"
                       "score = 'a'; onEnterFrame = function () { score += 'a' }");
     movie.characters[1] = OwnFont();
-    swf::TextField field{.bounds = CRect(0, 0, 2000, 400),
-                         .font   = 1,
-                         .height = 200,
-                         .look   = {.colour = red},
-                         .text   = "<i>a</i>"};
+    TovixSWF::TextField field{.bounds = CRect(0, 0, 2000, 400),
+                              .font   = 1,
+                              .height = 200,
+                              .look   = {.colour = red},
+                              .text   = "<i>a</i>"};
     field.markup                     = true;
     movie.characters[2]              = field;
     field.variable                   = "_root.score";
@@ -291,12 +298,13 @@ TEST(Player, ScriptsSetTheTextsOfFields) {
 }
 
 TEST(Player, ScriptsChangeTheLookOfFields) {
-    swf::Movie movie    = ScriptedMovie("t.textColor = 0xFF; t.border = true; t.borderColor = 0xFF0000;"
-                                           "t.background = true; t.backgroundColor = 0xFF00; t.autoSize = 'left';"
-                                           "onEnterFrame = function () { t.background = false; t.text = 'aaa' }");
+    TovixSWF::Movie movie =
+        ScriptedMovie("t.textColor = 0xFF; t.border = true; t.borderColor = 0xFF0000;"
+                      "t.background = true; t.backgroundColor = 0xFF00; t.autoSize = 'left';"
+                      "onEnterFrame = function () { t.background = false; t.text = 'aaa' }");
     movie.characters[1] = OwnFont();
     movie.characters[2] =
-        swf::TextField{.bounds = CRect(0, 0, 400, 400), .font = 1, .height = 200, .text = "aaa"};
+        TovixSWF::TextField{.bounds = CRect(0, 0, 400, 400), .font = 1, .height = 200, .text = "aaa"};
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .matrix = At(10, 10), .name = "t"}};
     PlayedMovie played(movie);
     for (const DWORD ground : {0xFF00FF00u, 0u}) {
@@ -311,7 +319,7 @@ TEST(Player, ScriptsChangeTheLookOfFields) {
 }
 
 TEST(Player, IsDrawnAgainOnlyWhenSomethingChanged) {
-    swf::Movie movie = PaintedMovie();
+    TovixSWF::Movie movie = PaintedMovie();
     movie.timeline.frames.push_back({.changes = {Place{.depth = 2, .move = true, .matrix = At(0, 25)}}});
     movie.timeline.frames.push_back({.changes = {Place{.depth = 2, .move = true, .matrix = At(1, 25)}}});
     PlayedMovie played(movie);
@@ -328,10 +336,10 @@ TEST(Player, GoingBackKeepsInstancesAndSkippedOnesNeverLive) {
                      .id      = 2,
                      .matrix  = At(1, 0),
                      .name    = name,
-                     .scripts = {{1 << swf::ClipLoad, 0, Compiled("trace('+' + _name)")},
-                                 {1 << swf::ClipUnload, 0, Compiled("trace('-' + _name)")}}};
+                     .scripts = {{1 << TovixSWF::ClipLoad, 0, Compiled("trace('+' + _name)")},
+                                 {1 << TovixSWF::ClipUnload, 0, Compiled("trace('-' + _name)")}}};
     };
-    swf::Movie movie = ScriptedMovie(
+    TovixSWF::Movie movie = ScriptedMovie(
         "trace([a._x, a.mark, typeof c]); if (a.mark) stop(); else { a.mark = 7; gotoAndPlay('Last') }");
     movie.characters[1]              = Box(10, 10, {});
     movie.characters[2]              = Holding(1);
@@ -339,7 +347,8 @@ TEST(Player, GoingBackKeepsInstancesAndSkippedOnesNeverLive) {
     movie.timeline.frames.push_back(
         {.changes = {telling(2, "b")}, .scripts = {Compiled("trace('skipped')")}});
     movie.timeline.frames.push_back(
-        {.changes = {swf::Remove{2}, telling(2, "c"), Place{.depth = 1, .move = true, .matrix = At(5, 0)}},
+        {.changes = {TovixSWF::Remove{2}, telling(2, "c"),
+                     Place{.depth = 1, .move = true, .matrix = At(5, 0)}},
          .scripts = {Compiled("trace([_currentframe, a._x, c._parent == _root])")},
          .label   = "last"});
     PlayedMovie played(movie);
@@ -350,7 +359,7 @@ TEST(Player, GoingBackKeepsInstancesAndSkippedOnesNeverLive) {
 }
 
 TEST(Player, ScriptsMoveClips) {
-    swf::Movie movie = ScriptedMovie(
+    TovixSWF::Movie movie = ScriptedMovie(
         "a._x = 50; a._xscale = 0; a._rotation = 450; a._xscale = 200; a._alpha = 50; b._visible = false;"
         "trace([a._width, a._height, a._rotation, a._alpha, a._totalframes]); b._width = 5; "
         "trace(b._xscale)");
@@ -366,7 +375,7 @@ TEST(Player, ScriptsMoveClips) {
 }
 
 TEST(Player, ScriptsMakeMaskAndDrawClips) {
-    swf::Movie movie = ScriptedMovie(
+    TovixSWF::Movie movie = ScriptedMovie(
         "attachMovie('ball', 'a', 5, {_x: 10}); a.duplicateMovieClip('b', 6, {_x: 40}); "
         "function box(name, depth, left, top, size) { var c = createEmptyMovieClip(name, depth);"
         "  c.beginFill(0xFF, 100); c.moveTo(left, top); c.lineTo(left + size, top);"
@@ -410,8 +419,38 @@ TEST(Player, ScriptsMakeMaskAndDrawClips) {
     }
 }
 
+// The script's mask counts from then on, also when the timeline comes by again.
+TEST(Player, AClipThatMasksOthersIsSeenOnceAScriptMasksIt) {
+    TovixSWF::Movie movie            = ScriptedMovie("");
+    movie.characters[1]              = Box(20, 20, {.colour = red});
+    movie.characters[2]              = Box(20, 20, {.colour = blue});
+    movie.characters[3]              = Holding(1);
+    movie.characters[4]              = Holding(2);
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 3, .clipDepth = 2, .name = "mask"},
+                                        Place{.depth = 2, .id = 4, .matrix = At(10, 0), .name = "masked"}};
+    movie.timeline.frames.push_back({.scripts = {Compiled("mask.setMask(masked)")}});
+    PlayedMovie played(movie);
+    EXPECT_EQ(PixelOf(*Picture(played), 15, 10), 0xFF0000FF);
+    for (int frame = 0; frame < 2; ++frame) {
+        played.Advance();
+        const auto picture = Picture(played);
+        EXPECT_EQ(PixelOf(*picture, 15, 10), 0xFFFF0000);
+        EXPECT_EQ(PixelOf(*picture, 5, 10), 0u);
+        EXPECT_EQ(PixelOf(*picture, 25, 10), 0u);
+    }
+}
+
+TEST(Player, ColoursReachOnlyTheClipThatTheyName) {
+    const char* const script =
+        "new Color('').setRGB(0x808080); c = new Color('late'); createEmptyMovieClip('late', 1);"
+        "c.setRGB(0xFF); trace(new Color(late).getRGB()); function Tint() {} Tint.prototype.rb = 9;"
+        "c.setTransform(new Tint); c.setTransform({gb: 65536 + 7}); trace(c.getRGB());"
+        "trace(new Color(_root).getRGB())";
+    EXPECT_EQ(PlayedMovie(ScriptedMovie(script)).traces, "255|2047|0|");
+}
+
 TEST(Player, ScriptsNameClipsByPathsAndPlaceGradientsByMatrices) {
-    swf::Movie movie = ScriptedMovie(
+    TovixSWF::Movie movie = ScriptedMovie(
         "function box(name, depth, left, right) { var c = createEmptyMovieClip(name, depth);"
         "  c.beginFill(0xFF0000); c.moveTo(left, 0); c.lineTo(right, 0); c.lineTo(right, 20);"
         "  c.lineTo(left, 20); c.endFill(); return c }"
@@ -443,14 +482,14 @@ TEST(Player, ScriptsNameClipsByPathsAndPlaceGradientsByMatrices) {
 }
 
 TEST(Player, ScriptsMeasurePlacesAndFindWhatLiesThere) {
-    swf::Movie movie = ScriptedMovie(
+    TovixSWF::Movie movie = ScriptedMovie(
         "b = box.getBounds(_root); trace([b.xMin, b.xMax, b.yMin, b.yMax, box.getBounds().xMax]);"
         "trace([box.hitTest(15, 25), box.hitTest(9, 25), box.hitTest(35, 25, true), box.hitTest(35, 25)]);"
         "trace([box.hitTest(other), box.hitTest('far'), box.hitTest('no such')]);"
         "p = {x: 1, y: 2}; box.localToGlobal(p); trace([p.x, p.y]); box.globalToLocal(p); trace([p.x, p.y]);"
         "n = ''; for (k in this) if (this[k] instanceof MovieClip) n += k; trace(n)");
     movie.characters[1] = Box(20, 10, {.colour = red});
-    movie.characters[2] = swf::Sprite{
+    movie.characters[2] = TovixSWF::Sprite{
         {{.changes = {Place{.depth = 1, .id = 1}, Place{.depth = 2, .id = 1, .matrix = At(20, 10)}}}}};
     movie.timeline.frames[0].changes = {
         Place{.depth = 1, .id = 2, .matrix = At(10, 20), .name = "box"},
@@ -461,7 +500,7 @@ TEST(Player, ScriptsMeasurePlacesAndFindWhatLiesThere) {
 }
 
 TEST(Player, ScriptsFollowTheMouseAndTheKeysAndDragClips) {
-    swf::Movie movie = ScriptedMovie(
+    TovixSWF::Movie movie = ScriptedMovie(
         "box.onPress = function () { this.startDrag(false, 0, 0, 50, 50) };"
         "box.onReleaseOutside = function () { stopDrag() };"
         "Mouse.addListener({onMouseUp: function () { trace([_xmouse, box._ymouse]) }});"
@@ -489,7 +528,7 @@ TEST(Player, ScriptsFollowTheMouseAndTheKeysAndDragClips) {
 }
 
 TEST(Player, ScriptsMakeAndStyleFieldsAndColourClips) {
-    swf::Movie movie =
+    TovixSWF::Movie movie =
         ScriptedMovie("createTextField('t', 1, 10, 20, 80, 30); t.text = 'aaa'; t.autoSize = 'left';"
                       "f = new TextFormat('Own', 10, 0xFF0000); f.underline = true; t.setTextFormat(f);"
                       "f = t.getTextFormat(); trace([f.size, f.align, f.font]);"
@@ -533,10 +572,10 @@ TEST(Player, TellsOnceWhatItLacks) {
 }
 
 TEST(Player, TellsWhyAMovieIsNotPlayedWhole) {
-    const TempFolder folder;
-    const swf::Bytes movie  = swf::Write(ButtonMovie()).value();
-    swf::Bytes       packed = movie;
-    packed[0]               = 'Z';
+    const TempFolder      folder;
+    const TovixSWF::Bytes movie  = TovixSWF::Write(ButtonMovie()).value();
+    TovixSWF::Bytes       packed = movie;
+    packed[0]                    = 'Z';
     WriteFile(folder.Path("whole"), movie);
     WriteFile(folder.Path("cut"), {movie.begin(), movie.end() - 30});
     WriteFile(folder.Path("packed"), packed);
@@ -559,7 +598,7 @@ TEST(Player, FiresTheEventsOfClipsAndButtons) {
                                         "data",   "construct", "key",     "dragOut"};
     const char* const buttonEvents[] = {"over", "out", "press", "release", "dragOver", "dragOut", "outside"};
     const auto        scripts        = [](std::span<const char* const> names, int key) {
-        std::vector<swf::EventScript> all;
+        std::vector<TovixSWF::EventScript> all;
         for (const std::string name : names)
             all.push_back({1u << all.size(), key, Compiled("trace('" + name + "')")});
         return all;
@@ -574,11 +613,12 @@ TEST(Player, FiresTheEventsOfClipsAndButtons) {
         played.Advance();
         return played.traces;
     };
-    swf::Movie movie    = ScriptedMovie("");
-    movie.characters[1] = Box(20, 20, {.colour = red});
-    movie.characters[2] = Holding(1);
-    movie.characters[3] = swf::Button{{{swf::Button::Hit | swf::Button::Over, 1}}, scripts(buttonEvents, 0)};
-    movie.timeline.frames.push_back({.changes = {swf::Remove{1}}});
+    TovixSWF::Movie movie = ScriptedMovie("");
+    movie.characters[1]   = Box(20, 20, {.colour = red});
+    movie.characters[2]   = Holding(1);
+    movie.characters[3] =
+        TovixSWF::Button{{{TovixSWF::Button::Hit | TovixSWF::Button::Over, 1}}, scripts(buttonEvents, 0)};
+    movie.timeline.frames.push_back({.changes = {TovixSWF::Remove{1}}});
 
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .scripts = scripts(clipEvents, 'a')}};
     PlayedMovie clip(movie);
@@ -597,9 +637,9 @@ TEST(Player, FiresTheEventsOfClipsAndButtons) {
 }
 
 TEST(HostilePlayer, SpritesThatHoldThemselvesAndEndlessJumpsEnd) {
-    swf::Movie movie = ScriptedMovie("");
+    TovixSWF::Movie movie = ScriptedMovie("");
     movie.characters[1] =
-        swf::Sprite{{{.changes = {Place{.depth = 1, .id = 1}, Place{.depth = 2, .id = 1}}}}};
+        TovixSWF::Sprite{{{.changes = {Place{.depth = 1, .id = 1}, Place{.depth = 2, .id = 1}}}}};
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 1}};
     PlayedMovie tree(movie);
     EXPECT_TRUE(tree.IsFrozen());
@@ -619,9 +659,9 @@ TEST(HostilePlayer, ClipsAndDrawingsThatNeverStopEnd) {
           "c = createEmptyMovieClip('c', 1); d = c.createEmptyMovieClip('d', 1); c.setMask(d); d.setMask(c);"
           "c.lineTo({valueOf: function () { c.clear(); c.removeMovieClip(); return 9 }}, 9); while (true) "
           "{}"}) {
-        swf::Movie movie      = ScriptedMovie(script);
+        TovixSWF::Movie movie = ScriptedMovie(script);
         movie.exports["self"] = 1;
-        movie.characters[1]   = swf::Sprite{{{.scripts = {Compiled("attachMovie('self', 'c', 1)")}}}};
+        movie.characters[1]   = TovixSWF::Sprite{{{.scripts = {Compiled("attachMovie('self', 'c', 1)")}}}};
         PlayedMovie played(movie);
         for (int frame = 0; frame < 600 && !played.IsFrozen(); ++frame) {
             Picture(played);
@@ -633,9 +673,9 @@ TEST(HostilePlayer, ClipsAndDrawingsThatNeverStopEnd) {
 }
 
 TEST(HostilePlayer, HoardedNamesAndHugeJoinsEnd) {
-    swf::Movie movie    = ScriptedMovie("for (s = 'x'; s.length < 2e6; n = 0) s += s;"
-                                           "onEnterFrame = function () { _root['c' + n++]._name = s }");
-    movie.characters[1] = swf::Sprite{{{}}};
+    TovixSWF::Movie movie = ScriptedMovie("for (s = 'x'; s.length < 2e6; n = 0) s += s;"
+                                          "onEnterFrame = function () { _root['c' + n++]._name = s }");
+    movie.characters[1]   = TovixSWF::Sprite{{{}}};
     for (int i = 0; i < 8; ++i)
         movie.timeline.frames[0].changes.push_back(Place{.depth = i + 1, .id = 1, .name = FormatA("c%d", i)});
     PlayedMovie hoarder(movie);
@@ -648,7 +688,7 @@ TEST(HostilePlayer, HoardedNamesAndHugeJoinsEnd) {
     for (int i = 0; i < 20000; ++i)
         zigzag.emplace_back(i * 37 % 100, i * 61 % 97);
     movie               = ScriptedMovie("");
-    movie.characters[1] = swf::Shape{{}, {{{}, {{.width = 60000}}, {Path(0, 0, 1, zigzag)}}}};
+    movie.characters[1] = TovixSWF::Shape{{}, {{{}, {{.width = 60000}}, {Path(0, 0, 1, zigzag)}}}};
     movie.timeline      = Holding(1);
     PlayedMovie scribble(movie);
     Picture(scribble);
@@ -662,20 +702,20 @@ TEST(HostilePlayer, FieldsWithEndlessOrBrokenTextsEnd) {
             all += FormatA(text.c_str(), i);
         return all;
     };
-    swf::Movie movie    = ScriptedMovie("");
-    movie.characters[1] = OwnFont();
+    TovixSWF::Movie movie = ScriptedMovie("");
+    movie.characters[1]   = OwnFont();
     for (const std::string& text :
          {repeated(9000, "<font face='face %d'>x"), repeated(90000, "a x"), repeated(30000, "<p>"),
           std::string("&#x110000;&;&#0;&lt<font size='99999999999'>a<font size='-9' color='#'>a</i></p></p"),
           std::string("</b></b></p><font size=>a<p align=>\xFF")}) {
-        movie.characters[2] = swf::TextField{.bounds  = CRect(0, 0, 30, 2000000000),
-                                             .font    = 1,
-                                             .look    = {.wraps = true},
-                                             .align   = swf::TextField::Justify,
-                                             .indent  = -500,
-                                             .leading = -30000,
-                                             .markup  = true,
-                                             .text    = text};
+        movie.characters[2] = TovixSWF::TextField{.bounds  = CRect(0, 0, 30, 2000000000),
+                                                  .font    = 1,
+                                                  .look    = {.wraps = true},
+                                                  .align   = TovixSWF::TextField::Justify,
+                                                  .indent  = -500,
+                                                  .leading = -30000,
+                                                  .markup  = true,
+                                                  .text    = text};
         movie.timeline      = Holding(2);
         PlayedMovie played(movie);
         Picture(played);
@@ -687,14 +727,14 @@ TEST(HostilePlayer, TextsThatGrowOrShowThemselvesEnd) {
          {"onEnterFrame = function () { t.text += t.text }",
           "t.text = 'b'; v = {toString: function () { t.text += 'a'; u.text = t.text; return v = this }};"
           "onEnterFrame = function () { s += s + 'a'; t.htmlText = s; t._name = 'x'; x._name = 't' }"}) {
-        swf::Movie movie    = ScriptedMovie(script);
-        movie.characters[1] = OwnFont();
+        TovixSWF::Movie movie = ScriptedMovie(script);
+        movie.characters[1]   = OwnFont();
         for (int id = 2; const char* const variable : {"t.text", "u.text", "v"})
-            movie.characters[id++] = swf::TextField{.bounds   = CRect(0, 0, 2000, 2000),
-                                                    .font     = 1,
-                                                    .look     = {.wraps = true},
-                                                    .variable = variable,
-                                                    .text     = "a"};
+            movie.characters[id++] = TovixSWF::TextField{.bounds   = CRect(0, 0, 2000, 2000),
+                                                         .font     = 1,
+                                                         .look     = {.wraps = true},
+                                                         .variable = variable,
+                                                         .text     = "a"};
         movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .name = "t"},
                                             Place{.depth = 2, .id = 3, .name = "u"},
                                             Place{.depth = 3, .id = 4}};
@@ -722,9 +762,9 @@ TEST(HostilePlayer, FieldsMeasuresAndListenersWithoutEndEnd) {
 }
 
 TEST(HostilePlayer, DamagedMoviesPlay) {
-    for (const swf::Movie& good : {PaintedMovie(), ButtonMovie()})
-        ForEachDamaged(*swf::Write(good), 1500, [](const swf::Bytes& bytes) {
-            if (auto movie = swf::Read(bytes)) {
+    for (const TovixSWF::Movie& good : {PaintedMovie(), ButtonMovie()})
+        ForEachDamaged(*TovixSWF::Write(good), 1500, [](const TovixSWF::Bytes& bytes) {
+            if (auto movie = TovixSWF::Read(bytes)) {
                 PlayedMovie played(std::move(*movie));
                 played.MoveMouse({300, 300}), played.PressMouse(true), played.PressMouse(false),
                     played.Advance();
@@ -751,7 +791,7 @@ struct Client : ISwfRenderClient {
 
 struct OffScreenThreads : testing::Test {
     OffScreenThreads() {
-        WriteFile(folder.Path("a.swf"), *swf::Write(ButtonMovie()));
+        WriteFile(folder.Path("a.swf"), *TovixSWF::Write(ButtonMovie()));
         manager.SetMainThreadMessageId(7);
         manager.SetMainThreadHandler([this](unsigned message, void* batch) {
             EXPECT_EQ(message, 7u);

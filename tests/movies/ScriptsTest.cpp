@@ -45,9 +45,9 @@ TEST(Scripts, KnowWhatOnlyMoviesHave) {
 
 TEST(Scripts, RunFunctionsWithRegistersAndPools) {
     // pool "f", "_totalframes"; function f(r2) { return r2 * this._totalframes + r2 }; trace(f(21))
-    const swf::Bytes body  = {0x96, 6, 0, 4, 2, 4, 1, 8, 1, 0x4E, 0x0C, 0x96, 2, 0, 4, 2, 0x0A, 0x3E};
-    swf::Movie       movie = ScriptedMovie("");
-    swf::BitWriter   code(movie.timeline.frames[0].scripts[0] = {});
+    const TovixSWF::Bytes body  = {0x96, 6, 0, 4, 2, 4, 1, 8, 1, 0x4E, 0x0C, 0x96, 2, 0, 4, 2, 0x0A, 0x3E};
+    TovixSWF::Movie       movie = ScriptedMovie("");
+    TovixSWF::BitWriter   code(movie.timeline.frames[0].scripts[0] = {});
     code.U8(0x88).U16(17).U16(2).String("f").String("_totalframes");
     code.U8(0x8E).U16(12).String("f").U16(1).U8(3).U16(1).U8(2).String("x").U16(int(body.size())).Block(body);
     code.U8(0xF0).U16(2).U16(0x2626).U8(0x7F); // unknown ones
@@ -56,12 +56,12 @@ TEST(Scripts, RunFunctionsWithRegistersAndPools) {
 }
 
 TEST(Compiler, KeepsPlainTimelineCallsInVersion4) {
-    const auto plain = swf::Compile(u"stop(); gotoAndPlay(3); gotoAndStop('a'); getURL('u', 'w')");
+    const auto plain = TovixSWF::Compile(u"stop(); gotoAndPlay(3); gotoAndStop('a'); getURL('u', 'w')");
     EXPECT_EQ(plain.code,
-              (swf::Bytes{7, 0x81, 2, 0, 2, 0, 6, 0x8C, 2, 0, 'a', 0, 0x83, 4, 0, 'u', 0, 'w', 0, 0}));
+              (TovixSWF::Bytes{7, 0x81, 2, 0, 2, 0, 6, 0x8C, 2, 0, 'a', 0, 0x83, 4, 0, 'u', 0, 'w', 0, 0}));
     EXPECT_EQ(plain.version, 4);
-    EXPECT_EQ(swf::Compile(u"gotoAndPlay(n)").version, 5);
-    EXPECT_EQ(swf::Compile(u"gotoAndPlay('é')").version, 6);
+    EXPECT_EQ(TovixSWF::Compile(u"gotoAndPlay(n)").version, 5);
+    EXPECT_EQ(TovixSWF::Compile(u"gotoAndPlay('é')").version, 6);
 }
 
 TEST(Compiler, NamesTheLineOfAnError) {
@@ -79,7 +79,7 @@ TEST(Compiler, NamesTheLineOfAnError) {
         {"x = '" + Repeated("a", 70000) + "'", "line 1: a block or a text is too long"},
         {"if (a) {" + Repeated("b = 1;", 3000) + "}", "line 1: a block or a text is too long"}};
     for (const auto& [source, message] : cases) {
-        const auto script = swf::Compile(FromUtf8(source));
+        const auto script = TovixSWF::Compile(FromUtf8(source));
         EXPECT_EQ(ToUtf8(script.messages), message);
         EXPECT_TRUE(script.code.empty());
     }
@@ -87,13 +87,13 @@ TEST(Compiler, NamesTheLineOfAnError) {
 
 TEST(HostileScripts, DeepAndDamagedSourcesAreAnswered) {
     for (const char* opening : {"(", "[", "{", "!", "new ", "a=", "if(1)", "function f(){", "a?b:", "l:"})
-        EXPECT_EQ(ToUtf8(swf::Compile(FromUtf8(Repeated(opening, 50000))).messages),
+        EXPECT_EQ(ToUtf8(TovixSWF::Compile(FromUtf8(Repeated(opening, 50000))).messages),
                   "line 1: nested too deeply")
             << opening;
     for (const ScriptCase& script : scriptCases)
-        ForEachDamaged(swf::Bytes(script.source, script.source + strlen(script.source)), 20,
-                       [](const swf::Bytes& bytes) {
-            const auto result = swf::Compile(CString(bytes.begin(), bytes.end()));
+        ForEachDamaged(TovixSWF::Bytes(script.source, script.source + strlen(script.source)), 20,
+                       [](const TovixSWF::Bytes& bytes) {
+            const auto result = TovixSWF::Compile(CString(bytes.begin(), bytes.end()));
             EXPECT_EQ(result.code.empty(), !result.messages.empty());
         });
 }
@@ -127,8 +127,8 @@ TEST(HostileScripts, ChangedCodeDoesNoHarm) {
     std::mt19937 random(1);
     for (const ScriptCase& script : scriptCases)
         for (int i = 0; i < 6; ++i) {
-            swf::Movie  movie = ScriptedMovie(script.source);
-            swf::Bytes& code  = movie.timeline.frames[0].scripts[0];
+            TovixSWF::Movie  movie = ScriptedMovie(script.source);
+            TovixSWF::Bytes& code  = movie.timeline.frames[0].scripts[0];
             for (int changes = 0; changes < 2; ++changes)
                 code[random() % code.size()] = BYTE(random());
             PlayedMovie played(std::move(movie));

@@ -1,4 +1,6 @@
 #include "platform/base/ByteWriter.h"
+#include "platform/lead/PictPhotos.h"
+#include "platform/lead/PictRecords.h"
 #include "platform/objects/FFSummaryInfo.h"
 #include "src/resources/BitmapResource.h"
 #include "tests/oldfilters/Tools.h"
@@ -87,8 +89,14 @@ TEST_F(RareFormats, ConvertersDrawThem) {
 
     const std::string searchPath = std::getenv("PATH");
     setenv("PATH", shop.Run("printf %s $PWD").c_str(), true);
-    for (const char* name : {"a.hgl", "a.pct", "a.wpg"})
+    std::string log;
+    Host().log = [&](std::string_view text) { log += text; };
+    for (const char* name : {"a.pct", "a.wpg", "a.hgl"})
         EXPECT_FALSE(Manager().Load(shop.Name(name))) << name;
+    Host().log = nullptr;
+    EXPECT_THAT(log, testing::EndsWith("a.hgl is not imported: hp2xx is not installed"));
+    shop.Run("/bin/ln -s /usr/bin/hp2xx hp2xx");
+    EXPECT_TRUE(Manager().Load(shop.Name("a.hgl")));
     setenv("PATH", searchPath.c_str(), true);
     EXPECT_TRUE(Manager().Load(shop.Name("a.wpg")));
 }
@@ -261,6 +269,31 @@ TEST_F(HostileRareFormats, FlashPixTilesOfEveryKindAlsoCutAndChanged) {
     const auto plain =
         Manager().Load(MakeFlashPix({0x37FFE, 0x38000, 0x38001, 0x38002}, 1, 0x00408080), nullptr);
     EXPECT_EQ(Seen(*plain, 63, 63), 0x800080FFu);
+}
+
+// Of any depth: drawings may follow them.
+TEST_F(RareFormats, PixelsOfAPictAreNotTakenForItsEnd) {
+    for (const std::string making : {"", "-monochrome", "-colors 30 -type Palette", "-alpha set"}) {
+        shop.Run("convert rose: " + making + " PICT:a.pct");
+        auto           file   = shop.Get("a.pct");
+        constexpr BYTE line[] = {0, 0x22, 0, 9, 0, 9, 5, 5};
+        file.insert(file.end() - 2, std::begin(line), std::end(line));
+        std::vector<int> seen;
+        Lead::ForEachPictRecord(file,
+                                [&](int opcode, TovixIMG::Bytes) { return seen.push_back(opcode), true; });
+        ASSERT_GE(seen.size(), 2u) << making;
+        EXPECT_TRUE(Lead::IsPictPixels(seen.end()[-2])) << making;
+        EXPECT_TRUE(Lead::IsPictDrawing(seen.back())) << making;
+        EXPECT_EQ(Lead::GetPictSize(file), CSize(70, 46));
+    }
+}
+
+TEST_F(HostileRareFormats, PictCutAndChanged) {
+    shop.Run("convert rose: -resize 20x10! -colors 30 PICT:a.pct");
+    ByteWriter file = BeginPict(20, 10);
+    file.U16(0x0082).U32(0x1E000000).Zeros(30).U16(0xA100).U16(0).U16(0x0400).Zeros(4).U16(0xFF00);
+    for (const auto& good : {shop.Get("a.pct"), file.bytes})
+        ForEachDamaged(good, 1500, [](const std::vector<BYTE>& bad) { Lead::PictPhotos photos(bad); });
 }
 
 TEST_F(HostileRareFormats, GemCutAndChanged) {

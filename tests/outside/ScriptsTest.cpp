@@ -13,23 +13,23 @@ TEST(ScriptTable, TracesAlikeInNode) {
     for (const ScriptCase& script : scriptCases) {
         const std::string source =
             std::string("function trace(x) { process.stdout.write(String(x) + '|') }\n") + script.source;
-        WriteFile(folder.Path("script.js"), swf::Bytes(source.begin(), source.end()));
+        WriteFile(folder.Path("script.js"), TovixSWF::Bytes(source.begin(), source.end()));
         EXPECT_EQ(test::Run("node '" + folder.Path("script.js") + "'").output, script.traces) << script.name;
     }
 }
 
 // One movie: each script has a sprite, and so its variables, to itself.
 TEST(ScriptTable, TracesAlikeInRuffle) {
-    swf::Movie movie = ScriptedMovie("");
+    TovixSWF::Movie movie = ScriptedMovie("");
     for (int id = 1; const ScriptCase& script : scriptCases) {
         movie.characters[id] =
-            swf::Sprite{{{.scripts = {Compiled(std::string(script.source) + "\ntrace('next')")}}}};
-        movie.timeline.frames.push_back({.changes = {swf::Place{.depth = id, .id = id}}});
+            TovixSWF::Sprite{{{.scripts = {Compiled(std::string(script.source) + "\ntrace('next')")}}}};
+        movie.timeline.frames.push_back({.changes = {TovixSWF::Place{.depth = id, .id = id}}});
         ++id;
     }
     movie.timeline.frames.push_back({.scripts = {Compiled("stop(); trace('done')")}});
 
-    const std::vector<Shown> shown = PlayInRuffle({{swf::Write(movie).value()}});
+    const std::vector<Shown> shown = PlayInRuffle({{TovixSWF::Write(movie).value()}});
     std::vector<std::string> traces(1);
     for (const std::string& line : shown[0].traces)
         line == "next" ? void(traces.emplace_back()) : void(traces.back() += line + "|");

@@ -231,6 +231,27 @@ TEST_F(Editing, ADocumentThatIsTooOldIsConvertedWhenTheUserAgrees) {
     EXPECT_EQ(BytesOf(picture), bytes);
 }
 
+// Else every drawing of the page would ask.
+TEST_F(Editing, NobodyIsAskedWhenADamagedDocumentIsDrawnOrLoadedQuietly) {
+    int           questions = 0;
+    const Setting user(Host().ask, [&](const CString&, int, unsigned) { return ++questions, IDNO; });
+    Substitute    editor;
+    PutOlder("a.lvx", 40);
+    LumvexResource linked;
+    ASSERT_TRUE(linked.LinkFile(Name("a.lvx")));
+    linked.Unload();
+    Run("echo too old > a.lvx");
+    for (int drawing = 0; drawing < 2; ++drawing)
+        EXPECT_FALSE(linked.GetBitmap(true));
+    EXPECT_FALSE(filters.Load(Name("a.lvx"), GUID(), true));
+    EXPECT_EQ(questions, 0);
+    EXPECT_FALSE(linked.UpdateLinked());
+    EXPECT_EQ(questions, 1);
+    BitmapResource embedded;
+    EXPECT_FALSE(embedded.EmbedFile(Name("a.lvx"), nullptr));
+    EXPECT_EQ(questions, 2);
+}
+
 TEST_F(Editing, HostileDocumentsAreRefusedOrRead) {
     PutNewer("new.lvx", 4);
     PutOlder("old.lvx", 4);

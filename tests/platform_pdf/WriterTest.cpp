@@ -252,7 +252,10 @@ TEST_F(Writer, ALongPasswordOpensItsFile) {
 TEST_F(Writer, LevelsRefuseWhatTheyForbid) {
     const auto rgb      = [&] { Square({Colour::Rgb, {1, 0, 0}}); };
     const auto rgbImage = [&] { Place(Grain()); };
-    const auto ramp     = [&] { file.GetPage().Shade({0, 0}, {1, 0}, {Colour::Rgb}, {Colour::Rgb}); };
+    const auto ramp     = [&] {
+        file.GetPage().Shade({0, 0}, {1, 0},
+                                 std::array<Content::Stop, 2>{{{0, {Colour::Rgb}}, {1, {Colour::Rgb}}}});
+    };
     const auto opacity  = [&] { file.GetPage().GetEffects().fillOpacity = 9, Square({}); };
     const auto blend    = [&] { file.GetPage().GetEffects().blendMode = "Multiply", Square({}); };
     const auto softMask = [&] {

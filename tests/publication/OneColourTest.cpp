@@ -470,6 +470,182 @@ TEST_F(OneColour, GreyPicturesAreBlackInkAlone) {
         }
 }
 
+// ---- Colours of light on a press
+
+// By lcms2: how inks look, with solid black as light as it prints
+std::vector<double> Look(const CString& press, const Levels& inks) {
+    return test::Transicc("-t1 -i" + test::profileFolder + "ghostscript/" + ToUtf8(press) + " -o*sRGB", inks,
+                          4, 3);
+}
+
+struct OnThePress : OneColour {
+    // A page in sRGB through everything that makes inks of it
+    void ForEachOutput(const std::function<void(const std::string&, const Read&)>& check) {
+        const auto  press = document.To(document.press, true);
+        PDFSettings settings;
+        settings.embedFonts  = true;
+        settings.colourSpace = ColourSpace::Cmyk;
+        check("context", Context(page, press.get(), true));
+        check("plates", Printer(page, press.get(), true));
+        check("plates of a tree", TreePrinter(page, document, true));
+        for (const bool tree : {false, true}) {
+            const auto name = [=](const char* output) {
+                return (tree ? "tree, " : "direct, ") + std::string(output);
+            };
+            check(name("target"), Target(page, press.get(), true, tree));
+            settings.pdfVersion   = PDFSettings::Pdf17;
+            settings.transparency = PDFSettings::Transparency::Alpha;
+            check(name("PDF 1.7"), Pdf(page, document, tree, settings));
+            settings.pdfVersion   = PDFSettings::PdfX1;
+            settings.transparency = PDFSettings::Transparency::None;
+            if (document.press == u"default_cmyk.icc") // PDF/X holds no profile of the other's version
+                check(name("PDF/X"), Pdf(page, document, tree, settings));
+        }
+    }
+
+    void GoTo(const CString& press) {
+        document.colours = u"sRGB.icc";
+        document.inks = document.press = press;
+    }
+
+    // What lcms2 shows of its own inks for these colours, three numbers for each
+    std::vector<double> LookOf(const Levels& light) const {
+        const std::string press = test::profileFolder + "ghostscript/" + ToUtf8(document.press);
+        Levels            inks;
+        for (const double ink :
+             test::Transicc("-t1 -b -i" + test::screenProfile + " -o" + press, light, 3, 4))
+            inks.push_back(BYTE(std::lround(ink)));
+        return Look(document.press, inks);
+    }
+};
+
+// Black ink alone, with the tones that the press's own greys have, as far as it is dark enough
+TEST_F(OnThePress, GreysKeepTheirTones) {
+    constexpr int columns = 9, greys = 2 * columns, ways = 3; // boxes, lines and text
+    Levels        light;
+    page.items.clear();
+    for (int i = 0; i < greys; ++i) {
+        const CRGBColour grey(i * 15 * 0x010101);
+        light.insert(light.end(), 3, BYTE(i * 15));
+        for (int way = 0; way < ways; ++way)
+            Ways()[way].paint(page, CellOf(i % columns, 2 * way + i / columns), {}, grey);
+    }
+    const CRect      band(0, 200, 400, 230);
+    MixedPage::Item& fade = page.AddBox(band, 0);
+    fade.brush            = CGDIBrush::CreateLinearFillBrush(fade.box, RGB(0, 0, 0), RGB(255, 255, 255));
+
+    for (const CString press : {u"default_cmyk.icc", u"ps_cmyk.icc"}) {
+        GoTo(press);
+        const std::vector<double> wanted = LookOf(light);
+        const double              solid  = Look(press, {0, 0, 0, 255})[1];
+        ForEachOutput([&](const std::string& name, const Read& read) {
+            const auto expect =
+                [&](const std::string& way, double atMost, const std::function<CPoint(int)>& placeOf) {
+                Levels inks;
+                for (int i = 0; i < greys; ++i) {
+                    const Levels found = read(placeOf(i).x, placeOf(i).y);
+                    EXPECT_EQ(found[0] + found[1] + found[2], 0) << name << ", " << way << " " << i * 15;
+                    inks.insert(inks.end(), found.begin(), found.end());
+                }
+                const std::vector<double> looks = Look(press, inks);
+                for (int i = 0; i < greys; ++i) {
+                    EXPECT_TRUE(i == 0 || inks[4 * i + 3] < inks[4 * i - 1])
+                        << name << ", " << way << " " << i * 15;
+                    if (i > 0 && wanted[3 * i + 1] >= 2 * solid) { // 0 is solid black
+                        EXPECT_NEAR(looks[3 * i + 1], wanted[3 * i + 1], atMost)
+                            << name << ", " << way << " " << i * 15;
+                    }
+                }
+            };
+            for (int way = 0; way < ways; ++way)
+                expect(Ways()[way].name, 4,
+                       [&](int i) { return CellOf(i % columns, 2 * way + i / columns).CenterPoint(); });
+            expect("gradient", 8, [&](int i) { return CPoint(std::min(i * 15 * 400 / 255, 399), 215); });
+        });
+    }
+}
+
+// Every place of a gradient is the colour that a box of it would be.
+TEST_F(OnThePress, ColoursOfLightFadeAsInTheWindow) {
+    struct Fade {
+        COLORREF from, to;
+    };
+    constexpr Fade fades[] = {
+        {RGB(255, 255, 255), RGB(0, 90, 160)}, {RGB(0, 0, 255), 0}, {RGB(220, 30, 40), RGB(30, 160, 60)}};
+    constexpr int places = 8, width = 256;
+    page.items.clear();
+    Levels light;
+    int    top = 0;
+    for (const auto& [from, to] : fades) {
+        const CRect      box(0, top, width, top + 30);
+        MixedPage::Item& item = page.AddBox(box, 0);
+        item.brush            = CGDIBrush::CreateLinearFillBrush(item.box, from, to);
+        top += 30;
+        for (int i = 0; i <= places; ++i)
+            for (int shift = 0; shift < 24; shift += 8)
+                light.push_back(
+                    BYTE(std::lround(std::lerp(BYTE(from >> shift), BYTE(to >> shift), double(i) / places))));
+    }
+    GoTo(u"default_cmyk.icc");
+    const std::vector<double> wanted = LookOf(light);
+    ForEachOutput([&](const std::string& name, const Read& read) {
+        Levels inks;
+        for (int row = 0; row < int(std::size(fades)); ++row)
+            for (int i = 0; i <= places; ++i) {
+                const Levels found = read(std::clamp(i * width / places, 1, width - 2), row * 30 + 15);
+                inks.insert(inks.end(), found.begin(), found.end());
+            }
+        const std::vector<double> looks = Look(document.press, inks);
+        for (size_t i = 0; i < wanted.size(); ++i)
+            EXPECT_NEAR(looks[i], wanted[i], 8)
+                << name << ", gradient " << i / 3 / (places + 1) << ", place " << i / 3 % (places + 1);
+    });
+}
+
+// What changes nothing in the window changes nothing in inks.
+TEST_F(OnThePress, NeutralGreysStayNeutralUnderBlendModes) {
+    struct Neutral {
+        Fill::BlendMode mode;
+        BYTE            level;
+    };
+    constexpr Neutral neutrals[] = {{Fill::Screen, 0},      {Fill::Lighten, 0},     {Fill::ColorDodge, 0},
+                                    {Fill::Difference, 0},  {Fill::Exclusion, 0},   {Fill::Overlay, 128},
+                                    {Fill::SoftLight, 128}, {Fill::HardLight, 128}, {Fill::HardLight, 127}};
+    page.items.clear();
+    page.AddBox({0, 0, 400, 300}, RGB(170, 200, 230));
+    for (size_t column = 0; column < std::size(neutrals); ++column) {
+        const auto [mode, level] = neutrals[column];
+        CFillSolid solid(level * 0x010101u);
+        CFillNone  none;
+        solid.SetBlendMode(mode);
+        none.SetBlendMode(mode);
+        CFillLinear fade;
+        for (CColourIntPair& stop : fade.GetColourIntPairs())
+            stop.SetColour(*solid.GetColour());
+        fade.SetBlendMode(mode);
+        page.AddBox(CellOf(column, 0), 0).brush = MakePtr<CGDIBrush>(&solid, nullptr);
+        MixedPage::Item& faded                  = page.AddBox(CellOf(column, 1), 0);
+        fade.SetDefaultControls(faded.box);
+        faded.brush        = MakePtr<CGDIBrush>(&fade, nullptr);
+        const auto picture = MakePtr<CLtBitmap>(8, 8, 8, Kernel::ColourOrder::Grey);
+        for (int y = 0; y < 8; ++y)
+            std::fill_n(picture->GetView().Row(y), 8, level);
+        page.AddPicture(CellOf(column, 2), picture).brush = MakePtr<CGDIBrush>(&none, nullptr);
+    }
+    GoTo(u"default_cmyk.icc");
+    ForEachOutput([&](const std::string& name, const Read& read) {
+        const Levels ground = read(390, 290);
+        for (int row = 0; row < 3; ++row)
+            for (size_t column = 0; column < std::size(neutrals); ++column) {
+                const CPoint at    = CellOf(column, row).CenterPoint();
+                const Levels found = read(at.x, at.y);
+                for (int ink = 0; ink < 4; ++ink)
+                    EXPECT_NEAR(found[ink], ground[ink], 3) << name << ", row " << row << ", mode "
+                                                            << neutrals[column].mode << ": " << ToText(found);
+            }
+    });
+}
+
 TEST_F(OneColour, ATransformSetWithinAPageHoldsFromThereOn) {
     struct Changing : MixedPage {
         CPtr<const CGDIColourTransform> later;

@@ -856,7 +856,7 @@ const PlainCall brushes[] =
      [](Target& page) {
     CFillBitmap fill;
     fill.SetBitmapForFill(MakeFourPixels());
-    fill.SetDefaultControls(box);
+    fill.SetControlsForNonTiling(box); // tiles are smoothed
     const CGDIBrush brush(&fill, nullptr);
     page.DrawRectangle(box, &brush, nullptr);
     },

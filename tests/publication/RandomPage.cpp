@@ -435,7 +435,7 @@ RandomPage::RandomPage(int seed, Names without) : leftOut(std::move(without)) {
         if (objects.back()->HoldsTheRest())
             outer = objects.back().get();
     }
-    hasGroups = HasTrait("group");
+    hasGroups = HasTrait("group") || HasTrait("clip soft") || HasTrait("=tiles") || HasTrait("paper");
     if (HasTrait("blend")) { // a second part would lie on paper of its own
         around.reset();
         firstOfSecondPart = 0;

@@ -193,7 +193,8 @@ Picture OnTarget(Page& page, bool inks) {
 Picture TargetInColours(Page& page) { return OnTarget(page, false); }
 Picture TargetInInks(Page& page) { return OnTarget(page, true); }
 
-// Contexts draw no groups, so a page that has one is held against a target.
+// Contexts draw no groups, and soft clips, tiles and paper in another way, so a page that has one is held
+// against a target.
 Picture WithGroups(Page& page) { return page.hasGroups ? TargetInColours(page) : InColours(page); }
 Picture WithGroupsInInks(Page& page) { return page.hasGroups ? TargetInInks(page) : InInks(page); }
 
@@ -555,13 +556,16 @@ std::vector<Way> MakeWays(const std::string& pattern) {
                                         "bent gradients", "moved border"};
     // A tree's replay fills what is open, and its clips in pixels are for screens, where they add up.
     const Names tree = target + Names{"open and unfilled", "pixel clip"};
+    // Where a context is what counts. On targets a soft clip fades all as one, tiles are smoothed, and paper
+    // holds erasing back and needs a shade.
+    const Names apart = {"group", "* clip soft", "* fill=tiles", "* fading=tiles", "paper"};
     using enum Transparency;
     using enum Road;
     std::vector<Way> ways = {
         {"threads", [](Page& page) { return Draw(page, false, 2); }, InColours},
         {"shown-plates", ShownPlates, InPlates},
-        {"target", TargetInColours, InColours, target + Names{"group"}},
-        {"target-inks", TargetInInks, InInks, target + Names{"group"}},
+        {"target", TargetInColours, InColours, target + apart},
+        {"target-inks", TargetInInks, InInks, target + apart},
         {"screen", TreeOnAScreen, WithGroups, tree},
         {"tree-inks", TreeInInks, WithGroupsInInks, tree + blends}, // a tree's bitmap has no paper
         {"own", OwnMetafile(InColours), InColours, own},
@@ -577,7 +581,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"tree-pdf", Pdf(Tree, PDFSettings::Pdf15, Alpha), WithGroups, pdf + tree},
         {"tree-pdf-mask", Pdf(Tree, PDFSettings::Pdf13, Mask, true), WithGroups, pdf + tree},
         {"tree-pdf-plates", Pdf(Tree, PDFSettings::PdfX1a, None, false, {}, true), InPlates,
-         pdf + tree + Names{"group"}},
+         pdf + tree + apart},
         {"tree-pdf-press", Pdf(Tree, PDFSettings::PdfX1a, None), WithGroupsInInks, pdf + tree + spots},
         {"ps", Printer({CPrinterRC::ImageWhole}), InColours, smoothing},
         {"ps-strips", Printer({.image = CPrinterRC::ImageStrips, .clipped = true, .view = sideways}),
@@ -592,7 +596,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"own-plates", OwnMetafile(Printer({.image = CPrinterRC::ImageMask, .plates = true})), InPlates, own},
         {"tree-ps", TreeOntoAPrinter(false), WithGroups, tree},
         {"tree-ps-plain", TreeOntoAPrinter(true), WithGroups, tree},
-        {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + Names{"group"}},
+        {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + apart},
         {"wmf", WindowsMetafile(false), InColours, smoothing},
         {"emf", WindowsMetafile(true), InColours, smoothing},
         {"movie", Movie, InColours, ragged + Names{"pixel clip", "nested pixel clip"}},

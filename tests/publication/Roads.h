@@ -21,7 +21,7 @@ public:
     virtual void RenderOn(CRenderContext&) = 0; // with what is pushed before it renders
     virtual void Draw(TargetPage&);             // unless it is overridden, what a metafile has recorded
 
-    bool hasGroups = false; // which only targets draw
+    bool hasGroups = false; // which only targets draw, or what else they draw in their own way
 };
 
 // A host's renderer, written where it is needed

@@ -719,6 +719,25 @@ void DrawDashedRing(CRenderContext& page) {
     page.Ellipse(CRect(30'000, 40'000, 170'000, 150'000));
 }
 
+// Round caps alone are no line; but one of a single unit is a dot.
+void DrawLinesWithoutLength(CRenderContext& page) {
+    const auto line = MakeLine("", 20'000);
+    line->SetLineCap(CLineStyle::Round);
+    const CPenSession pen(&page, CFillSolid::GetStockBlack(), line.get());
+    T2DPolyCurve      both;
+    for (const CPoint start : {CPoint(40'000, 40'000), {100'000, 40'000}}) {
+        T2DCurve curve;
+        curve.StartCurve(start);
+        curve.AddLine(start + CSize(start.x == 40'000, 0));
+        page.Curve(curve);
+        curve.points[0].y = curve.points[1].y = 100'000;
+        page.PolyLine(curve);
+        curve.points[0].y = curve.points[1].y = 160'000;
+        both.Add(curve);
+    }
+    page.PolyCurve(both);
+}
+
 void DrawChainUnderAWarp(CRenderContext& page) {
     const auto         mesh = test::MakeWarp(CRect(-15'000, -15'000, 215'000, 215'000), 3, true, false);
     const CMeshSession warped(&page, mesh.get());
@@ -1506,6 +1525,15 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wide-pdf", DrawBentGradientInLightColours},
                          {"emf", DrawClipArtInAWideBox},
                          {"ps", DrawDashedRing},
+                         {"target", DrawLinesWithoutLength},
+                         {"own", DrawLinesWithoutLength},
+                         {"pdf", DrawLinesWithoutLength},
+                         {"tree-pdf", DrawLinesWithoutLength},
+                         {"ps", DrawLinesWithoutLength},
+                         {"tree-ps", DrawLinesWithoutLength},
+                         {"wmf", DrawLinesWithoutLength},
+                         {"emf", DrawLinesWithoutLength},
+                         {"movie", DrawLinesWithoutLength},
                          {"emf", DrawTranslucentLettersWithAWideLine},
                          {"pdf", DrawChainUnderAWarp},
                          {"emf", DrawChainUnderAWarp},

@@ -2,9 +2,11 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
+#include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/fills/gradients/FillLinear.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "tests/rendertarget/Target.h"
 #include "tests/support/Pixels.h"
 #include "tests/support/Profiles.h"
@@ -159,6 +161,23 @@ TEST(RenderTarget, BlendTexturesNest) {
     target.PopBlendTexture();
     EXPECT_FALSE(target.InBlendTexture() || target.GetCurrentBlendTexture().fill);
     EXPECT_EQ(paper->GetRefCount(), 1);
+}
+
+TEST(RenderTarget, ABlendTextureHoldsErasingBackToo) {
+    const auto grey = Kernel::MakePtr<CMonoBitmap>();
+    grey->CreateNoFill(8, 8, 8, Kernel::ColourOrder::Grey, Kernel::BitmapOrigin::Top);
+    grey->Clear(64);
+    const auto paper = Kernel::MakePtr<CFillBitmap>();
+    paper->SetBitmapForFill(grey);
+    paper->SetControlsForNonTiling(CRect(0, 0, 40, 40));
+    for (const auto& [shade, left] : {std::pair(0, 0), {255, 191}, {128, 223}}) {
+        paper->SetShade(shade);
+        Target target;
+        target.Attach(target.GetBitmap(), BitmapRenderBlendFormat::Alpha);
+        target.PushBlendTexture({paper});
+        target.PaintAll(Blending(0, Fill::Erase, 255));
+        EXPECT_NEAR(target.At(5, 5).back(), left, 1) << shade;
+    }
 }
 
 TEST(RenderTarget, AColourIsManagedAlikeWhateverItsTransparency) {

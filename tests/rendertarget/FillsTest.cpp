@@ -1,5 +1,6 @@
 // Fills and transparencies on a render target
 #include "platform/base/Processor.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/GDIColourTransform.h"
@@ -232,6 +233,24 @@ TEST(TargetFills, TheShortPathOfPlainColourGivesTheTablesBytes) {
                 ASSERT_EQ(Distance(plain.View(), general.View()), 0);
             }
         }
+}
+
+TEST(TargetFills, EnlargedTilesAreSmoothAndASinglePictureShowsItsPixels) {
+    const auto picture = Kernel::MakePtr<CLtBitmap>(CSize(2, 2), 24);
+    picture->Clear(0xFFFFFF);
+    const CRect left(0, 0, 1, 2);
+    picture->Clear(0, &left);
+    CFillBitmap fill;
+    fill.SetBitmapForFill(picture);
+    for (const bool tiled : {false, true}) {
+        tiled ? fill.SetControlsForTiling({32, 32}, {64, 32}, {32, 0})
+              : fill.SetControlsForNonTiling(CRect(0, 0, 64, 64));
+        const TovixPixels::View drawn    = Drawn(&fill);
+        int                     steepest = 0;
+        for (int x = 1; x < 64; ++x)
+            steepest = std::max(steepest, std::abs(PixelOf(drawn, x, 32)[1] - PixelOf(drawn, x - 1, 32)[1]));
+        EXPECT_EQ(steepest < 20, tiled) << steepest;
+    }
 }
 
 TEST(TargetFillsHostile, WildControlPointsPaintWithinTheStops) {

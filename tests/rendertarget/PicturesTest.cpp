@@ -134,6 +134,12 @@ void DrawScene(BitmapRenderTarget& target) {
 
 } // namespace
 
+TEST(TargetPictures, ATransparencyWithoutItsPictureShowsNothing) {
+    const CTransparencyBitmap lost;
+    const CFillSolid          black;
+    EXPECT_EQ(Filled(black, 2, false, &lost), Filled(*CFill::GetNull(), 2));
+}
+
 // ---- In world space
 
 TEST(TargetPictures, UnscaledTheyAreTheirOwnBytesAtEveryQuality) {

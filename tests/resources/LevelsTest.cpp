@@ -165,6 +165,21 @@ TEST_F(Levels, TurnsAgreeWithImageMagickAlsoInNewBytes) {
     EXPECT_EQ(Distance(Reopened(left)->GetBitmap(true), filters.Load(Name("2.png"))), 0);
 }
 
+TEST_F(Levels, MirroredPhotographsTurnAsOthers) {
+    PutPhoto("a.png", 60, 40);
+    for (const std::string orientation : {"top-right", "bottom-left", "left-top", "right-bottom"}) {
+        SCOPED_TRACE(orientation);
+        Run("convert a.png -orient " + orientation +
+            " a.tif; convert a.tif -auto-orient -rotate 90 right.png; "
+            "convert a.tif -auto-orient -rotate 270 left.png");
+        const Resource right = Import("a.tif", false), left = Import("a.tif", true);
+        right->ExifRotateRight();
+        left->ExifRotateLeft();
+        EXPECT_EQ(Distance(Reopened(right)->GetBitmap(true), filters.Load(Name("right.png"))), 0);
+        EXPECT_EQ(Distance(Reopened(left)->GetBitmap(true), filters.Load(Name("left.png"))), 0);
+    }
+}
+
 TEST_F(Levels, ColoursAreConvertedOnceWhateverIsDoneToTheBytes) {
     PutPhoto("a.png", 60, 40);
     Run("convert a.png -orient top-left a.tga; convert a.png -profile " + wideProfile + " tagged.png");

@@ -248,6 +248,43 @@ TEST_F(Life, ADeletedPictureLeavesNothingInTheDocumentThatIsSavedAgain) {
     EXPECT_EQ(BytesOf(*Open().at(0)), Get("kept.png"));
 }
 
+TEST_F(Life, TheHostsClipAreaOutlastsLoadingButNotANewFile) {
+    PutPhoto("a.png");
+    PutPhoto("b.png");
+    T2DPolyDblCurve area;
+    area.curves.emplace_back().points = {{0, 0}, {60, 0}, {60, 20}};
+    area.curves[0].kinds.resize(3);
+    for (const bool embedded : {false, true}) {
+        const Resource picture = Import("a.png", embedded);
+        picture->GetBitmap(true);
+        picture->SetClipArea(&area);
+        const Resource opened = Reopened(picture);
+        ASSERT_TRUE(opened->GetBitmap(true) && opened->GetClipArea());
+        EXPECT_TRUE(*opened->GetClipArea() == area);
+        ASSERT_TRUE(opened->UpdateLinked());
+        EXPECT_TRUE(opened->GetClipArea());
+        ASSERT_TRUE(opened->Create(Name("b.png"), embedded, nullptr) && opened->GetBitmap(true));
+        EXPECT_FALSE(opened->GetClipArea());
+    }
+}
+
+TEST_F(Life, ADocumentTellsOfAPictureThatIsTooLarge) {
+    PutPhoto("a.png", 60, 40);
+    Save({Import("a.png", true)});
+    const int64_t usual = TovixIMG::Codec::GetPixelLimit();
+    for (const int limit : {2400, 2399}) {
+        TovixIMG::Codec::SetPixelLimit(limit);
+        TCCompressionArchive zip;
+        const auto           session = Session::Create();
+        Resources            pictures;
+        session->SetMarshall(&zip);
+        ASSERT_TRUE(zip.OpenArchive(Name("doc.zip")) && session->XMLLoadAllForksFromArchive());
+        EXPECT_TRUE(CP_LoadList(session->GetFork("document", false), "pictures", pictures));
+        EXPECT_EQ(zip.HasDamage(), limit == 2399);
+    }
+    TovixIMG::Codec::SetPixelLimit(usual);
+}
+
 TEST_F(Life, WithoutFiltersTheOnlyCopyStays) {
     BitmapResource picture;
     picture.Attach(Photo(40, 30).get(), false);

@@ -11,6 +11,7 @@
 #include <TovixGDI/Host.h>
 #include <TovixGDI/LineStyles.h>
 #include <TovixGDI/Metafiles.h>
+#include <TovixGDI/Printing.h>
 #include <TovixGDI/Resources.h>
 
 #include <filesystem>
@@ -18,12 +19,12 @@
 namespace {
 
 std::atomic<int64_t> allocationsLeft = INT64_MAX;
+std::atomic<bool>    failsOnce       = false; // and there is memory again
 
 // run() with memory that ends after no allocation, after one, and so on until it suffices
 template <class Run, class Check>
-void ForEachShortage(Run run, Check check) {
-    run(); // what is made once for the process
-    for (int64_t allowed = 0;; allowed += 1 + allowed / 400) {
+void ForEachEnd(Run run, Check check) {
+    for (int64_t allowed = 0;; allowed += failsOnce ? 1 : 1 + allowed / 400) {
         bool done       = false;
         allocationsLeft = allowed;
         try {
@@ -40,6 +41,17 @@ void ForEachShortage(Run run, Check check) {
     }
 }
 
+// The same, and then with each single allocation failing in turn
+template <class Run, class Check>
+void ForEachShortage(Run run, Check check) {
+    run(); // what is made once for the process
+    for (const bool once : {false, true}) {
+        failsOnce = once;
+        ForEachEnd(run, check);
+    }
+    failsOnce = false;
+}
+
 T2DArrayPoint Triangle(int inset) {
     const std::array corners{CPoint(inset, inset), CPoint(40 - inset, inset), CPoint(20, 40 - inset)};
     return T2DArrayPoint(corners.data(), 3);
@@ -48,7 +60,8 @@ T2DArrayPoint Triangle(int inset) {
 } // namespace
 
 void* operator new(size_t size) {
-    void* const block = --allocationsLeft >= 0 ? std::malloc(size) : nullptr;
+    const int64_t left  = --allocationsLeft;
+    void* const   block = left >= 0 || (failsOnce && left != -1) ? std::malloc(size) : nullptr;
     return block ? block : throw std::bad_alloc();
 }
 
@@ -97,6 +110,33 @@ TEST_F(Shortage, DrawingOnATargetEndsInAnAnswerOrAnException) {
         page.DrawBitmap(picture.GetBitmap().get(), box, nullptr, nullptr, {});
         page.PopTransparencyGroup();
         return page.EndDraw() == 0;
+        },
+        [](bool) {});
+}
+
+TEST_F(Shortage, PrintingEndsInAnAnswerOrAnException) {
+    struct Page : CRenderer {
+        void Render(CRenderContext* page) override {
+            const CBrushSession painting(page, RGB(200, 0, 0));
+            page->Rectangle({0, 0, 30, 30});
+            const CBrushSession glazing(page, RGB(0, 0, 200), BYTE(128));
+            page->Ellipse({10, 10, 35, 35});
+        }
+    };
+    const TempFolder folder;
+    const DOCINFOW   job{u"Leaflet", folder.Name("page.ps")};
+    ForEachShortage(
+        [&] {
+        const auto printer = TCPrinter().CreatePrinterDC();
+        CPrinterRC page;
+        if (!page.Create(CRect(0, 0, 40, 60)))
+            return false;
+        page.AttachDeviceDC(printer.get());
+        if (printer->StartDocW(&job) <= 0 || page.StartPage() <= 0)
+            return false;
+        Page content;
+        page.Render(&content);
+        return page.EndPage() > 0 && printer->EndDoc() > 0 && !page.HadError();
         },
         [](bool) {});
 }

@@ -1,4 +1,7 @@
+#include "platform/base/Resources.h"
+#include "platform/common/Bands.h"
 #include "platform/fonts/EmbeddedFont.h"
+#include "src/devices/BitmapRC.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/DrawingSessions.h"
@@ -7,9 +10,11 @@
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Pictures.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <fstream>
 #include <regex>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -464,6 +469,41 @@ TEST_F(PdfText, FontsThatADocumentBringsAreSetAndEmbedded) {
     EXPECT_EQ(TovixFonts::FontFace::Match(font), own.GetFace());
     Publish([&](CRenderContext& context) { Write(context, font, 60, u"Own"); });
     EXPECT_THAT(Ask("pdffonts %s"), HasSubstr("+DejaVuSans CID TrueType Identity-H yes yes yes"));
+}
+
+TEST_F(PdfText, OfTwoFontsWithOneNameAThreadFindsItsOwnAndThenTheLatest) {
+    const CGDIFont       font(u"Fjord", 10);
+    const auto           match = [&] { return TovixFonts::FontFace::Match(font); };
+    const TCEmbeddedFont own(Renamed("NimbusRoman-Regular", "Fjord"));
+    EXPECT_EQ(match(), own.GetFace());
+    std::thread([&] {
+        EXPECT_EQ(match(), own.GetFace());
+        const TCEmbeddedFont bold(Renamed("NimbusRoman-Bold", "Fjord"));
+        EXPECT_EQ(match(), bold.GetFace());
+        std::atomic<int> others = 0;
+        ParallelFor(1000, [&](int) { others += match() != bold.GetFace(); });
+        EXPECT_EQ(others, 0);
+
+        const TCEmbeddedFont latest(Renamed("NimbusRoman-Bold", "Fjord"));
+        EXPECT_EQ(match(), latest.GetFace());
+        std::thread([&] { EXPECT_EQ(match(), own.GetFace()); }).join(); // the only one that is not bold
+    }).join();
+    EXPECT_EQ(match(), own.GetFace());
+}
+
+TEST_F(PdfText, WhereNoFontIsInstalledThePageSaysSo) {
+    std::ofstream(folder.Path("fonts.conf")) << "<fontconfig/>";
+    if (!RunsAlone("FONTCONFIG_FILE=" + folder.Path("fonts.conf")))
+        return;
+    const auto    write = [](CRenderContext& context) { Write(context, CGDIFont(u"Arial", -9000), 9, u"A"); };
+    const CString told  = LoadLocalisedString(21025);
+    Publish(write);
+    EXPECT_THAT(warnings, testing::ElementsAre(told));
+
+    CBitmapRC page;
+    ASSERT_TRUE(page.Create(CSize(40, 40), CBitmapRC::Depth32));
+    write(page);
+    EXPECT_THAT(page.GetDevice()->GetOutputWarnings(), testing::ElementsAre(told));
 }
 
 TEST_F(PdfText, InstalledType1FontsAreEmbeddedButForTheCommonOnes) {

@@ -535,6 +535,41 @@ TEST(PrinterRC, SmallTextHasTheInkOfItsOutlinesAndIsFoundAgain) {
     }
 }
 
+TEST(PrinterRC, TextThatStandsOnItsHeadIsTypeToo) {
+    Drawn    page([](CRenderContext& context) {
+        const CBrushSession ink(&context, RGB(0, 0, 0));
+        Write(context, CGDIFont(u"DejaVu Serif", -8500), {20, 40}, u"Heads together");
+        const CTransformSession turned(&context, T2DLtScale(-1, -1) + T2DLtTranslate(300'000, 200'000));
+        Write(context, CGDIFont(u"DejaVu Serif", -8500), {20, 40}, u"Heads together");
+    });
+    PrintJob job;
+    ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+    const Outcome read = test::Run("cd " + job.folder.Path() + " && ps2pdf job.ps && pdftotext job.pdf -");
+    EXPECT_EQ(CountOf(read.output, "Heads together"), 2) << read.output;
+}
+
+TEST(PrinterRC, PagesThatMeetAtTheFoldHideNothingOfEachOther) {
+    const auto drawIn = [](int left, int right, CRect box, BYTE opacity) {
+        return Drawn([=](CRenderContext& context) {
+            const T2DArrayPoint half(CRect(left, 0, right, 300'000), true);
+            context.PushClipArea(&half, nullptr, nullptr);
+            const CBrushSession ink(&context, RGB(0, 90, 0), opacity);
+            context.Rectangle(box);
+            context.PopClipArea();
+        });
+    };
+    for (const int overlap : {0, 1000}) {
+        PrintJob job;
+        Drawn    first = drawIn(0, 170'079 + overlap, {20'000, 50'000, 220'000, 200'000}, 255),
+              second   = drawIn(170'079, 400'000, {80'000, 50'000, 380'000, 200'000}, 128);
+        job.context.StartPage();
+        job.context.Render(&first);
+        job.context.Render(&second);
+        job.context.EndPage();
+        EXPECT_EQ(job.context.GetDevice()->GetOutputWarnings().size(), overlap ? 1u : 0u) << overlap;
+    }
+}
+
 TEST(PrinterRC, TurnedTextIsAsLightAsUprightTextAndLiesWhereABitmapHasIt) {
     Drawn     page([](CRenderContext& context) {
         const CBrushSession ink(&context, RGB(0, 0, 0));

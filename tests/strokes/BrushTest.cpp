@@ -246,6 +246,21 @@ TEST(BrushFile, KeepsTexturesThatAreDibs) {
     }
 }
 
+// Some readers take the pixels of such a bitmap and others the colours of its table, which runs the other
+// way.
+TEST(BrushFile, AnInkPlateKeepsItsLevels) {
+    const auto plate = MakePtr<CDib>();
+    ASSERT_TRUE(plate->Create(32, 16, 8, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top));
+    for (int x = 0; x < 32; ++x)
+        *plate->GetBits({x, 5}) = BYTE(8 * x);
+    const auto brush = MakePtr<CStroke_Brush>(), opened = MakePtr<CStroke_Brush>();
+    brush->AppendTexture(plate.get());
+    ASSERT_TRUE(FromXml(*opened, ToXml(*brush)));
+    for (const auto& read : {opened, FromArchive<CStroke_Brush>(ToArchive(*brush))})
+        for (const int x : {0, 9, 31})
+            EXPECT_EQ(*read->GetTexture(0, -1)->GetBits({x, 5}), 8 * x);
+}
+
 TEST(BrushFile, ATextureThatCannotBeReadLeavesTheOthers) {
     const auto brush = MakeBrush(MakeInk({32, 16}));
     for (const int height : {17, 18, 19})

@@ -67,7 +67,7 @@ struct MovieExport {
         return ReadFile(folder.Path(name));
     }
 
-    swf::Movie Read() { return swf::Read(Save()).value(); }
+    TovixSWF::Movie Read() { return TovixSWF::Read(Save()).value(); }
 
     TempFolder        folder;
     CSWFScoutExporter writer;

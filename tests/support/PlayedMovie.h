@@ -9,14 +9,14 @@
 
 namespace test {
 
-inline swf::Bytes Compiled(const std::string& source) {
-    swf::CompiledScript script = swf::Compile(FromUtf8(source));
+inline TovixSWF::Bytes Compiled(const std::string& source) {
+    TovixSWF::CompiledScript script = TovixSWF::Compile(FromUtf8(source));
     EXPECT_EQ(ToUtf8(script.messages), "") << source;
     return std::move(script.code);
 }
 
 // 100 pixels square, with one frame
-inline swf::Movie ScriptedMovie(const std::string& source, int version = 8) {
+inline TovixSWF::Movie ScriptedMovie(const std::string& source, int version = 8) {
     return {.version  = version,
             .stage    = CRect(0, 0, 2000, 2000),
             .rate     = 30,
@@ -25,7 +25,7 @@ inline swf::Movie ScriptedMovie(const std::string& source, int version = 8) {
 
 // The first frame has been shown.
 struct PlayedMovie : TovixGDI::player::Stage {
-    explicit PlayedMovie(swf::Movie movie) : Stage(std::move(movie)) {
+    explicit PlayedMovie(TovixSWF::Movie movie) : Stage(std::move(movie)) {
         GetMachine().onTrace = [this](const CString& text) { traces += ToUtf8(text) + "|"; };
         Advance();
     }

@@ -18,7 +18,7 @@
 
 #include <numbers>
 
-using namespace swf;
+using namespace TovixSWF;
 using namespace std::string_view_literals;
 
 namespace {
@@ -75,7 +75,7 @@ Movie Sample() {
 TEST(MovieFormat, LongEdgesAreSplitAndCubicsStayWithinATwip) {
     const Movie movie = Read(Write(Sample()).value()).value();
     ASSERT_FALSE(movie.damaged);
-    const std::vector<swf::Run>& runs = movie.Find<Shape>(2)->layers.at(0).runs;
+    const std::vector<TovixSWF::Run>& runs = movie.Find<Shape>(2)->layers.at(0).runs;
     ASSERT_EQ(runs.size(), 2u);
     EXPECT_EQ(runs[0].edges.back().to, CPoint(400'000, -5));
     EXPECT_EQ(runs[1].edges.back().to, CPoint(0, 0));
@@ -166,7 +166,7 @@ TEST(MovieFormat, ShapeTweensMixEdgesInTheirOrder) {
     EXPECT_EQ(half.bounds, CRect(0, 0, 200, 100));
     const ShapeLayer& layer = half.layers.at(0);
     EXPECT_EQ(layer.fills.at(0).colour, (Colour{100, 50, 0}));
-    const swf::Run& run = layer.runs.at(0);
+    const TovixSWF::Run& run = layer.runs.at(0);
     EXPECT_EQ(std::tuple(run.fill1, run.from, run.edges.at(0).control, run.edges[0].to),
               std::tuple(1, CPoint(50, 0), CPoint(100, 75), CPoint(150, 100)));
 }

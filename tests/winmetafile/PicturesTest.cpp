@@ -256,6 +256,12 @@ TEST(Pictures, AFileWithoutAPlaceableHeaderKeepsItsProportions) {
     for (const CMetafile* picture : {&fromDisk, &fromMemory, &fromHandle}) {
         EXPECT_EQ(picture->GetBBox(), CRect(0, 0, 2540, 847));
         EXPECT_FALSE(picture->IsBBoxValid()); // nobody knows its size
+        const auto session = TCClassPropertySession::Create();
+        picture->GetProperties(session->GetFork("a", true));
+        CMetafile opened;
+        opened.SetProperties(session->GetFork("a", false));
+        EXPECT_EQ(opened.GetBBox(72), picture->GetBBox(72));
+        EXPECT_FALSE(opened.IsBBoxValid());
     }
 }
 

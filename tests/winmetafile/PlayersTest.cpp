@@ -649,6 +649,22 @@ TEST(Players, WhatCombinesPixelsIsLeftOutAndADamagedRecordGetsNoBox) {
     EXPECT_EQ(context.calls[0].shape.GetBBox(), CRect(0, 0, 100000, 100000));
 }
 
+// Spreadsheets fill their cells so.
+TEST(Players, ARectangleIsPaintedWhicheverRecordAsksForIt) {
+    const std::vector<int> records[] = {{PatBlt, 0x21, 0xF0, 5, 5, 0, 0},
+                                        {DibBitBlt, 0x21, 0xF0, 0, 0, 0, 5, 5, 0, 0},
+                                        {DibStretchBlt, 0x21, 0xF0, 5, 5, 0, 0, 0, 5, 5, 0, 0}};
+    for (const auto& record : records) {
+        Page page({10, 10});
+        page.PlayMetaFile(
+            Assemble(
+                {{SetWindowExt, 10, 10}, {CreateBrush, BS_SOLID, 0xFF, 0, 0}, {SelectObject, 0}, record}),
+            {0, 0, 10, 10});
+        EXPECT_EQ(page.At(2, 2), red) << record[0];
+        EXPECT_EQ(page.At(7, 7), white) << record[0];
+    }
+}
+
 TEST(Players, TheHostHearsOfRecordsThatWereLeftOut) {
     CMetafile sound, damaged;
     sound.FromHandle(TwoSquares());
@@ -661,6 +677,40 @@ TEST(Players, TheHostHearsOfRecordsThatWereLeftOut) {
         EXPECT_THAT(page.GetDevice()->GetOutputWarnings(),
                     testing::ElementsAre(u"Parts of a metafile picture could not be drawn."));
     }
+}
+
+// A newer player draws all of such a file, an older one what is not handed over to it.
+TEST(Players, TheHostHearsOfWhatOnlyNewerPlayersDraw) {
+    enum { Header = 0x4001, HandOver = 0x4004, FillPath = 0x4014 };
+    const auto warns = [](bool drawsTwice, std::vector<int> extended, bool ordinaryFollows) {
+        const auto dc = TovixDC::RecordEmf({0, 0, 5292, 2646});
+        ByteWriter out;
+        out.bytes = TovixDC::Bits(TovixDC::FinishEmf(*dc));
+        out.bytes.resize(TovixDC::OpenEmf(out.bytes)->records[0].size);
+        const auto box     = [&] { out.U32(TovixDC::emf::Rectangle).U32(24).U32(0).U32(0).U32(50).U32(50); };
+        const auto comment = [&](int type, int flags) {
+            out.U32(TovixDC::emf::Comment).U32(28).U32(16).U32(0x2B464D45);
+            out.U16(type).U16(flags).U32(12).U32(0);
+        };
+        comment(Header, drawsTwice);
+        for (const int type : extended) {
+            comment(type, 0);
+            if (ordinaryFollows)
+                box();
+        }
+        box();
+        CEnhMetafile picture;
+        Page         page({200, 100});
+        EXPECT_TRUE(picture.FromMemory(out.bytes));
+        page.PlayMetaFile(&picture, {0, 0, 200, 100});
+        EXPECT_NE(page.At(25, 0), white);
+        return !page.GetDevice()->GetOutputWarnings().empty();
+    };
+    EXPECT_TRUE(warns(false, {FillPath, HandOver}, false));
+    EXPECT_TRUE(warns(true, {FillPath, HandOver}, false));
+    EXPECT_FALSE(warns(true, {FillPath, HandOver}, true));
+    EXPECT_FALSE(warns(true, {FillPath}, true));
+    EXPECT_FALSE(warns(false, {HandOver}, false));
 }
 
 TEST(Players, APathStaysForTheNextFill) {
@@ -691,6 +741,23 @@ TEST(Players, AZeroAmongTheWidthsOfATextLeavesTheFontsOwn) {
     };
     EXPECT_EQ(lastInk({0, 30}), lastInk({}));
     EXPECT_GT(lastInk({30, 30}), 30);
+}
+
+// Letters that are moved up or down one by one, as in formulas, have a second distance each.
+TEST(Players, AZeroAmongTheHeightsOfATextLeavesItsWidths) {
+    const auto draw = [](int options, std::vector<int> distances) {
+        distances.insert(distances.begin(), {ExtTextOut, 0, 0, 2, options, 'H' | 'H' << 8});
+        Page page({60, 20});
+        page.PlayMetaFile(Assemble({{SetWindowExt, 20, 60}, distances}), {0, 0, 60, 20});
+        std::vector<int> ink;
+        for (int x = 0; x < 60; ++x)
+            if (page.At(x, 8) != white)
+                ink.push_back(x);
+        return ink;
+    };
+    const std::vector<int> ink = draw(0x2000, {30, 0, 20, 0});
+    EXPECT_EQ(ink, draw(0, {30, 20}));
+    EXPECT_GT(ink.back(), 30);
 }
 
 TEST(Players, LettersStruckOverOthersStayThereInTheNewerKind) {

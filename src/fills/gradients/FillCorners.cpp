@@ -6,6 +6,7 @@
 #include "src/fills/FillSolid.h"
 #include "src/fills/FillTween.h"
 #include "src/fills/gradients/GradientSources.h"
+#include "src/fills/gradients/InkStops.h"
 
 namespace TovixGDI {
 
@@ -25,8 +26,18 @@ void AppendCopy(ColourIntPairs& stops, size_t index, int value) {
 
 std::unique_ptr<SpanSource> CornerGradient::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                     const CRect&) const {
-    const Points at = GetDevicePoints(drawing);
-    return MakeCornerSource(GetPaint(drawing, format), {at[0], at[1], at[2]}, GetPointCount(), tiled);
+    const Points        at = GetDevicePoints(drawing);
+    const GradientFrame frame{at[0], at[1], at[2]};
+    if (format == SpanFormat::Cmyk) {
+        std::vector<const CColour*> corners;
+        for (const CColourIntPair& stop : stops)
+            corners.push_back(&stop.GetColourOrBlack());
+        if (auto mixed = MixInLight(corners, CollectFillAttributes(drawing), GetBlendMode(), [&] {
+                return MakeCornerSource({stops, SpanFormat::Rgba, false}, frame, GetPointCount(), tiled);
+            }))
+            return mixed;
+    }
+    return MakeCornerSource(GetPaint(drawing, format), frame, GetPointCount(), tiled);
 }
 
 // Of too many stops the first and the last ones stay.

@@ -10,8 +10,9 @@ class CFillGradient : public CFill {
     TOVIX_CLASS(CFillGradient)
 public:
     // Stops. A new gradient runs from black to white. Keep the first at 0 and the last at GradientEnd, and
-    // hold a colour by one more stop: outputs differ in what they make of end stops that lie further in. Of
-    // two stops at one place the second is dropped: a hard edge takes 5000 and 5001.
+    // hold a colour by one more stop: the last of two colours always comes at the end of the axis, wherever
+    // its stop lies, and recorded pages have the first at the start. Of two stops at one place the second is
+    // dropped: a hard edge takes 5000 and 5001.
 
     const ColourIntPairs& GetColourIntPairs() const { return stops; }
     ColourIntPairs&       GetColourIntPairs() { return stops; }

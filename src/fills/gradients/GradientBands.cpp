@@ -5,6 +5,7 @@
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/gradients/GradientTables.h"
+#include "src/fills/gradients/InkStops.h"
 
 #include <algorithm>
 #include <cmath>
@@ -43,7 +44,9 @@ void CClipHelper::Run(const ColourIntPairs& processed, const CFill::BandRequest&
                       T2DOutline* polygons, BandColours& bandColours) {
     if (processed.empty())
         return;
-    stops   = &processed;
+    const ColourIntPairs inkStops =
+        request.cmyk ? MakeInkStops(processed, LastStop::AtTheEnd) : ColourIntPairs();
+    stops   = request.cmyk ? &inkStops : &processed;
     cmyk    = request.cmyk;
     steps   = std::clamp(request.steps, 2, mostSteps) & ~1;
     outline = polygons;
@@ -102,9 +105,7 @@ int CClipHelper::GetReach(CPoint from) const {
         1);
 }
 
-// Strips. Each lies over the end of the one before, or paper would shine between them.
-
-constexpr int64_t overlap = 1000;
+// Strips
 
 void CLinearClipHelper::Generate() {
     constexpr int64_t margin = 100, mostRuns = 1000;
@@ -129,13 +130,23 @@ void CLinearClipHelper::Generate() {
         const int64_t skipped = before > 0 ? (before + run - 1) / run : before / run;
         for (int64_t left = first - skipped * run; left < bounds.right; left += run)
             AddStrips(left, left + run);
-        return;
+    } else {
+        if (bounds.left < first)
+            strips.push_back({first, 0});
+        AddStrips(first, last);
+        if (bounds.right > last)
+            strips.push_back({bounds.right + margin, steps - 1});
     }
-    if (bounds.left < first)
-        AddStrip(bounds.left - margin, first, 0);
-    AddStrips(first, last);
-    if (bounds.right > last)
-        AddStrip(last - overlap, bounds.right + margin, steps - 1);
+
+    // Each reaches back under those before it, or paper would shine between them. The first of every two
+    // lies under one more, the second of them under three, the last of every four under seven, and the last
+    // of all under everything: whatever the size of a pixel, one of its own colours fills it, and no place is
+    // painted often.
+    const int count = int(strips.size());
+    for (int number = 1; number <= count; ++number) {
+        const int before = number == count ? 0 : number - 2 * (number & -number);
+        AddStrip(before > 0 ? strips[before - 1].right : bounds.left - margin, strips[number - 1]);
+    }
 }
 
 void CLinearClipHelper::AddStrips(int64_t first, int64_t last) {
@@ -145,16 +156,16 @@ void CLinearClipHelper::AddStrips(int64_t first, int64_t last) {
         const int64_t left = right;
         right              = first + (last - first) * (runEnd + 1) / steps;
         if (right != left && right >= bounds.left)
-            AddStrip(left - overlap, right, runEnd);
+            strips.push_back({right, runEnd});
     }
 }
 
-void CLinearClipHelper::AddStrip(int64_t left, int64_t right, int entry) {
+void CLinearClipHelper::AddStrip(int64_t left, const Strip& strip) {
     const int64_t top       = bounds.top - int64_t(100);
     const int64_t bottom    = bounds.bottom + int64_t(100);
-    const CPoint  corners[] = {MakePoint(left, bottom), MakePoint(left, top), MakePoint(right, top),
-                               MakePoint(right, bottom), MakePoint(left, bottom)};
-    AddBand({corners, int(std::size(corners))}, entry);
+    const CPoint  corners[] = {MakePoint(left, bottom), MakePoint(left, top), MakePoint(strip.right, top),
+                               MakePoint(strip.right, bottom), MakePoint(left, bottom)};
+    AddBand({corners, int(std::size(corners))}, strip.entry);
 }
 
 // Sectors

@@ -48,12 +48,18 @@ public:
     CLinearClipHelper(CPoint from, CPoint to, bool repeat = false) : start(from), end(to), repeat(repeat) {}
 
 private:
+    struct Strip {
+        int64_t right;
+        int     entry;
+    };
+
     void Generate() override;
     void AddStrips(int64_t first, int64_t last);
-    void AddStrip(int64_t left, int64_t right, int entry);
+    void AddStrip(int64_t left, const Strip&);
 
-    CPoint start, end;
-    bool   repeat;
+    CPoint             start, end;
+    bool               repeat;
+    std::vector<Strip> strips; // from the left
 };
 
 // Sectors, from the first colour to the last and back

@@ -4,6 +4,7 @@
 #include "platform/common/Gradient.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/gradients/GradientTables.h"
+#include "src/fills/gradients/InkStops.h"
 
 #include <array>
 #include <bit>
@@ -33,6 +34,12 @@ Paint GetStopPaint(const GradientPaint& paint, int stop) {
     default:
         return {paint.stops.GetRGBA(stop), 0};
     }
+}
+
+GradientPaint WithInkStops(const GradientPaint& paint) {
+    if (paint.format != SpanFormat::Cmyk)
+        return paint;
+    return {MakeInkStops(paint.stops, LastStop::AtTheEnd), paint.format, paint.smooth};
 }
 
 // A gradient as tables in the span's format. The entry after the last is for the outside.
@@ -417,7 +424,7 @@ std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint& paint, T2DDblP
                                              bool repeat, const CRect& area) {
     if (paint.stops.empty() || !IsFinite(start) || !IsFinite(end))
         return MakeBlankSource();
-    auto source = std::make_unique<LinearSource>(paint, start.Round(), end.Round(), repeat);
+    auto source = std::make_unique<LinearSource>(WithInkStops(paint), start.Round(), end.Round(), repeat);
     if (start.Round().y == end.Round().y)
         return RepeatOneRow(std::move(source), paint.format, area);
     return source;
@@ -427,14 +434,15 @@ std::unique_ptr<SpanSource> MakeConicalSource(const GradientPaint& paint, T2DDbl
                                               T2DDblPoint radius) {
     if (paint.stops.empty() || !IsFinite(centre) || !IsFinite(radius))
         return MakeBlankSource();
-    return std::make_unique<ConicalSource>(paint, centre, radius);
+    return std::make_unique<ConicalSource>(WithInkStops(paint), centre, radius);
 }
 
-std::unique_ptr<SpanSource> MakeCentredSource(const GradientPaint& paint, const GradientFrame& frame,
+std::unique_ptr<SpanSource> MakeCentredSource(const GradientPaint& given, const GradientFrame& frame,
                                               SpanRows::Plane shape) {
-    const auto toPlane = frame.GetToPlane(paint.smooth ? 32768 : 255);
-    if (!toPlane || paint.stops.empty())
+    const auto toPlane = frame.GetToPlane(given.smooth ? 32768 : 255);
+    if (!toPlane || given.stops.empty())
         return MakeBlankSource();
+    const GradientPaint paint = WithInkStops(given);
     const double radius = std::max(frame.origin.Distance(frame.first), frame.origin.Distance(frame.second));
     return std::make_unique<CentredSource>(paint, CountSamples(paint, RoundHalfUp(radius)),
                                            Plane(*toPlane, frame.origin.x), shape);

@@ -7,6 +7,7 @@
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/SpanMaps.h"
+#include "src/fills/gradients/InkStops.h"
 #include "src/fills/meshes/MeshGradient.h"
 
 #include <cstring>
@@ -70,6 +71,14 @@ std::unique_ptr<MeshGradient> CFillDiscreteMesh::PrepareGradient(const FillDrawi
 
 std::unique_ptr<SpanSource> CFillDiscreteMesh::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                        const CRect& area) const {
+    if (format == SpanFormat::Cmyk) {
+        const TCRecursiveLock lock(section);
+        const auto            colours = mesh ? mesh->GetColours(false) : std::vector<CColour*>();
+        if (auto mixed =
+                MixInLight({colours.begin(), colours.end()}, CollectFillAttributes(drawing), GetBlendMode(),
+                           [&] { return Prepare({.transform = drawing.transform}, SpanFormat::Rgba, area); }))
+            return mixed;
+    }
     const auto gradient = PrepareGradient(drawing, format, area);
     if (!gradient)
         return MakeBlankSource();

@@ -236,8 +236,9 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
     const auto              sample = [&](SpanFormat as) {
         return tiling ? helper.PrepareTiled(view, as, area) : helper.PrepareStretched(view, as);
     };
-    const bool inks    = IsInk(view.layout);
-    const bool managed = rules.colourTransform && rules.colourTransform->HasTransform(inks);
+    const auto greyInks = [&] { return GetInksOfGreyPicture(GetBlendMode(), BurntPaper::Stays); };
+    const bool inks     = IsInk(view.layout);
+    const bool managed  = rules.colourTransform && rules.colourTransform->HasTransform(inks);
     const bool asItIs =
         inks == (format == SpanFormat::Cmyk) && !managed && !adjustLater && !ChangesColours(rules);
     if (asItIs || format == SpanFormat::Opacity)
@@ -252,7 +253,8 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
                 !own.IsEmpty())
                 return helper.PrepareStretched(own, format);
         }
-        return MakeInkSource(sample(SpanFormat::Rgba), rules.colourTransform, IsGreyPicture(view));
+        return MakeInkSource(sample(SpanFormat::Rgba), rules.colourTransform,
+                             IsGreyPicture(view) ? std::optional(greyInks()) : std::nullopt);
     }
 
     // Filters, colour management and draw modes work on bitmaps: the whole area is drawn now. A plate is
@@ -263,7 +265,7 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
         (plate || format == SpanFormat::Cmyk) && !recoloured && !adjustLater && IsGreyPicture(view);
     const bool       fromInks = plate && !recoloured && (inks || grey);
     const SpanFormat own      = inks || grey ? SpanFormat::Cmyk : SpanFormat::Bgra;
-    auto             source   = grey ? MakeInkSource(sample(SpanFormat::Rgba), nullptr, true) : sample(own);
+    auto source = grey ? MakeInkSource(sample(SpanFormat::Rgba), nullptr, greyInks()) : sample(own);
     if (source->IsBlank())
         return source;
     auto map = CreateSpanMap(own, area.Size(), HasAlphaChannel(drawing));

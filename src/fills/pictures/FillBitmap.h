@@ -128,7 +128,7 @@ public:
     virtual bool IsWhiteTransparent() const { return whiteTransparent; }
 
     void                        ConvertToGreyScale();
-    Kernel::CPtr<const CBitmap> GetGreyScaleCache() const;
+    Kernel::CPtr<const CBitmap> GetGreyScaleCache() const; // null, and logged: nothing is to be drawn
 
     Kernel::CPtr<CFill> Clone() const override;
     Kernel::CPtr<CFill> CloneGDI() const override { return Clone(); }

@@ -6,6 +6,7 @@
 #include "src/bitmaps/Bitmap.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/gradients/GradientTables.h"
+#include "src/fills/gradients/InkStops.h"
 #include "src/fills/pictures/FillBitmapHelper.h"
 #include "src/fills/pictures/Plasma.h"
 
@@ -32,7 +33,8 @@ void PaintTile(const TovixPixels::View& tile, SpanFormat format, const std::vect
     if (format == SpanFormat::Cmyk) {
         if (tile.alpha)
             Paint(tile.alpha, plasma, GetAlphas(CreateGradientPaletteRGBA(stops, 256)));
-        return Paint(tile.bits, plasma, CreateGradientPaletteKYMC(stops, 256));
+        return Paint(tile.bits, plasma,
+                     CreateGradientPaletteKYMC(MakeInkStops(stops, LastStop::InItsPlace), 256));
     }
     std::vector<DWORD> palette = CreateGradientPaletteRGBA(stops, 256);
     if (format == SpanFormat::Bgra)

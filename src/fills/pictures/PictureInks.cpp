@@ -22,15 +22,17 @@ void ConvertToInks(const ColourChain& chain, DWORD* colours, int count) {
 
 class InkSource : public SpanSource {
 public:
-    InkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform* transform, bool isGrey)
-        : light(std::move(light)), chain(transform, COLOR_RGB, COLOR_CMYK), isGrey(isGrey) {}
+    InkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform* transform,
+              const std::optional<GreyInks>& ofGreys)
+        : light(std::move(light)), chain(transform, COLOR_RGB, COLOR_CMYK), ofGreys(ofGreys) {}
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
         light->Generate(colours, nullptr, x, y, count);
         if (alpha)
             std::transform(colours, colours + count, alpha, [](DWORD rgba) { return BYTE(rgba >> 24); });
-        if (isGrey)
-            std::transform(colours, colours + count, colours, [](DWORD rgba) { return ~rgba << 24; });
+        if (ofGreys)
+            std::transform(colours, colours + count, colours,
+                           [this](DWORD rgba) { return (*ofGreys)[RedOf(rgba)]; });
         else
             ConvertToInks(chain, colours, count);
     }
@@ -40,7 +42,7 @@ public:
 private:
     std::unique_ptr<SpanSource> light;
     ColourChain                 chain;
-    bool                        isGrey;
+    std::optional<GreyInks>     ofGreys;
 };
 
 using Quadrangle = std::array<T2DDblPoint, 4>;
@@ -65,9 +67,10 @@ std::pair<double, double> GetWidthBetween(const Quadrangle& corners, double top,
 
 } // namespace
 
-std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource> light,
-                                          const CGDIColourTransform* transform, bool isGrey) {
-    return std::make_unique<InkSource>(std::move(light), transform, isGrey);
+std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource>    light,
+                                          const CGDIColourTransform*     transform,
+                                          const std::optional<GreyInks>& ofGreys) {
+    return std::make_unique<InkSource>(std::move(light), transform, ofGreys);
 }
 
 bool IsGreyPicture(const View& picture) {

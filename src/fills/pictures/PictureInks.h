@@ -3,18 +3,18 @@
 
 #include "platform/geometry/Transform.h"
 #include "platform/pixels/View.h"
+#include "src/colour/InkGrey.h"
 #include "src/fills/SpanSource.h"
 
 #include <memory>
+#include <optional>
 
 namespace TovixGDI {
 
-class CGDIColourTransform;
-
-// The Rgba spans of a source as Cmyk ones. Only what is asked for is converted. Those of a grey picture
-// become black ink alone, whatever the transform.
-std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform*,
-                                          bool                        isGrey = false);
+// The Rgba spans of a source as Cmyk ones. Only what is asked for is converted. Those that hold greys alone
+// take their inks from the list, whatever the transform.
+std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource>    light, const CGDIColourTransform*,
+                                          const std::optional<GreyInks>& ofGreys = {});
 bool                        IsGreyPicture(const TovixPixels::View&); // by its layout or its palette
 
 // Where a profile makes the inks of an opaque picture that is enlarged, its own pixels are fewer than those

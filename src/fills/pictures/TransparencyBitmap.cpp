@@ -36,11 +36,16 @@ void CTransparencyBitmap::ConvertToGreyScale() {
         cache->ConvertToGrayScale(GetBitmapForFill().get(), 0, 255, IsWhiteTransparent()) ? cache : nullptr;
 }
 
-Kernel::CPtr<const CBitmap> CTransparencyBitmap::GetGreyScaleCache() const { return greys; }
+Kernel::CPtr<const CBitmap> CTransparencyBitmap::GetGreyScaleCache() const {
+    if (!greys)
+        TCAssertFailed("A transparency without its picture hides what it is for: set it again", "TovixGDI",
+                       __FILE__, __LINE__);
+    return greys;
+}
 
 std::unique_ptr<SpanSource> CTransparencyBitmap::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                          const CRect& area) const {
-    if (!greys)
+    if (!GetGreyScaleCache())
         return nullptr;
     CFillBitmapHelper helper = MakeHelper(drawing);
     helper.smooth            = drawing.smooth.value_or(false);

@@ -1,6 +1,7 @@
 // Bitmap fills and bitmap transparencies on a render target
 
 #include "src/bitmaps/Copies.h"
+#include "src/fills/SpanMaps.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/ReducedTile.h"
@@ -26,6 +27,8 @@ T2DLtGeneral GetPlacement(const CFillBitmap& fill, double width, double height) 
 std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpanRequest& request) {
     const auto* const transparency = dynamic_cast<const CTransparencyBitmap*>(&fill);
     const auto        bitmap = transparency ? transparency->GetGreyScaleCache() : fill.GetBitmapForFill();
+    if (!bitmap && transparency)
+        return MakeBlankSource();
     if (!bitmap || (fill.IsFramedBitmap() && !transparency))
         return nullptr;
 
@@ -35,7 +38,7 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
         return nullptr;
     FillSpanRequest sampling = request;
     sampling.fromGrey        = IsGreyPicture(picture);
-    // They show their pixels, as on render contexts, unless those are too small.
+    // A single one shows its pixels, as on render contexts, unless those are too small.
     constexpr double longestStep = 1.5;
     T2DLtGeneral     toPicture   = toPixels.GetInverse();
     const bool       reduced     = fill.IsTiling() ? ReduceTile(picture, toPicture, longestStep)
@@ -45,9 +48,9 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
                                          !fill.IsTiling() ? BitmapFillExtendMode::Clone
                                          : mirrored       ? BitmapFillExtendMode::Reflect
                                                           : BitmapFillExtendMode::Repeat,
-                                         reduced || (request.smooth && !fill.IsTiling())
-                                             ? RenderTargetBitmapQuality::Bilinear
-                                             : RenderTargetBitmapQuality::Nearest,
+                                         fill.IsTiling()             ? RenderTargetBitmapQuality::Bicubic
+                                         : reduced || request.smooth ? RenderTargetBitmapQuality::Bilinear
+                                                                     : RenderTargetBitmapQuality::Nearest,
                                          toPicture, sampling);
 }
 

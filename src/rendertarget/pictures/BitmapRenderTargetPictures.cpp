@@ -331,6 +331,8 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
         sampling.colourTransform = ForSurface(GetColourTransform(), true);
     }
     sampling.fromGrey = IsGreyPicture(picture);
+    if (GetBlendMode(brush) != Fill::Normal)
+        sampling.blendMode = GetBlendMode(brush);
     if (quality != RenderTargetBitmapQuality::Nearest)
         ReduceWhatShows(shown, toPicture, request.area);
     else if (sampling.format == SpanFormat::Cmyk)
@@ -486,6 +488,8 @@ void BitmapRenderTarget::PlaceBitmap(const CBitmap* source, const CRect& rect, c
     AddRectangle(renderer, area.Width(), area.Height(), MoveTo(area.TopLeft()));
 
     FillSpanRequest request = GetFillRequest(area);
+    if (GetBlendMode(brush) != Fill::Normal)
+        request.blendMode = GetBlendMode(brush);
     if (owner == ColoursOf::Device && IsInk(picture.layout) == (request.format == SpanFormat::Cmyk))
         request.colourTransform = nullptr;
 

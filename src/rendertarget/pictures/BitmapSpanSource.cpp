@@ -64,8 +64,11 @@ public:
           grey(Describe(source.layout).model == TovixPixels::Model::Grey),
           toRgba(PlanShuffle(Layout::Rgb32, sampled, !alphaCounts)) {
         if (format == SpanFormat::Opacity ||
-            (format == SpanFormat::Cmyk && (request.fromGrey || IsGreyPicture(source))))
+            (format == SpanFormat::Cmyk && (request.fromGrey || IsGreyPicture(source)))) {
+            if (format == SpanFormat::Cmyk)
+                greyInks = GetInksOfGreyPicture(request.blendMode, BurntPaper::TurnsBlack);
             return;
+        }
         const COLORTYPE   from      = IsInk(sampled) ? COLOR_CMYK : COLOR_RGB;
         const COLORTYPE   to        = format == SpanFormat::Cmyk ? COLOR_CMYK : COLOR_RGB;
         const auto* const unmanaged = from == COLOR_CMYK ? &CGDIColourTransform::GetInstance() : nullptr;
@@ -116,9 +119,9 @@ private:
         if (format == SpanFormat::Opacity) {
             for (int i = 0; i < count; ++i)
                 alpha[i] = BYTE(grey ? lanes::Div255(alpha[i] * RedOf(colours[i])) : 255 - alpha[i]);
-        } else if (!chain) { // greys are black ink alone
+        } else if (!chain) { // greys
             for (int i = 0; i < count; ++i)
-                colours[i] = ~colours[i] << 24;
+                colours[i] = greyInks[RedOf(colours[i])];
         } else {
             chain->Convert(colours, colours, count);
             std::transform(colours, colours + count, colours, ReverseInks);
@@ -165,6 +168,7 @@ private:
     bool                       grey;
     TovixPixels::Shuffle       toRgba;
     std::optional<ColourChain> chain; // none: the colours are as the target wants them
+    GreyInks                   greyInks;
 };
 
 constexpr SampleExtend extendOfMode[] = {

@@ -12,6 +12,7 @@
 #include "src/colour/DrawModes.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/pixelops/CMYK_Mapper.h"
 #include "src/rendertree/output/OutputColours.h"
 
@@ -226,6 +227,8 @@ bool DcRenderTreeDevice::CanUseExtLogPen(const CLineStyle& style) const {
 }
 
 Type DcRenderTreeDevice::GetLineStyleAction(const CLineStyle& style, bool closed, bool text) const {
+    if (VariesInWidthAlone(style))
+        return LineAsPolygons;
     if (style.HasValidPressureProfile() || style.IsStroke() ||
         style.IsKindOf(CLineStyleChain::GetThisClass()))
         return Raster;

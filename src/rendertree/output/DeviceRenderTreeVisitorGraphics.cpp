@@ -3,6 +3,7 @@
 #include "src/attributes/FineLine.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/gradients/FillGradient.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/lines/OutlineLineVisitor.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/RenderTree.h"
@@ -355,10 +356,12 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
 
     T2DOutline         bands;
     BandColours        colours;
-    const T2DLtGeneral toPage  = shape.drawn->GetTransform();
-    const T2DLtGeneral toPlace = MakeBands(
-        *shape.drawn->GetBrush()->GetFill(), &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
-        {.colourTransform = transform.get(), .drawMode = IsPlate(mode) ? mode : nullptr}, toPage);
+    const CFill&       fill   = *shape.drawn->GetBrush()->GetFill();
+    const auto         placed = PlaceStopsOfPage(fill);
+    const T2DLtGeneral toPage = shape.drawn->GetTransform();
+    const T2DLtGeneral toPlace =
+        MakeBands(placed ? *placed : fill, &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
+                  {.colourTransform = transform.get(), .drawMode = IsPlate(mode) ? mode : nullptr}, toPage);
     if (colours.empty()) {
         OutputGraphicAsRaster(shape);
         return;
@@ -482,6 +485,12 @@ void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     outlines.Flush();
 
     const CGDIBrush paint(pen.GetFill(), pen.GetTransparency());
+    if (VariesInWidthAlone(*pen.GetLineStyle()))
+        return DrawLineStylePolygon(shape,
+                                    GetPressureOutline(*pen.GetLineStyle(), toPage + rasterScale, path.points,
+                                                       path.counts, shape.closed,
+                                                       GetAccuracy(shape.drawn, 1)),
+                                    &paint, RenderTargetFillMode::Winding);
     if (inOne) {
         T2DPolyPolygon all       = outlines.GetOutline();
         const int      clockwise = T2DShapeMan::RunsClockwise(all);

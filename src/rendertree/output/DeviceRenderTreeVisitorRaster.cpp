@@ -26,7 +26,6 @@ using ColourSpace  = RenderTreeDeviceSettings::ColourSpace;
 using Transparency = RenderTreeDeviceSettings::Transparency;
 
 constexpr int    largestTile = 16 << 20, widestTile = 8192; // bytes
-constexpr size_t mostHeld   = 32;                           // tiles: a poster
 constexpr double mostPixels = 1e11;                         // of one node: a hoarding at 600 dpi
 
 CRect GetBoxOfLeaves(const TreeNode& node, const CRect& window) {
@@ -156,11 +155,19 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
     PlatePasses        passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode(),
                        device->GetOverprint());
 
+    const auto make = [&](const CRect& rect) {
+        return passes.Make([&](const CDrawMode* mode) {
+            const CDrawMode* const own = device->GetDrawMode();
+            const AtScopeEnd       restore([&] { mode ? device->SetDrawMode(own) : void(); });
+            if (mode)
+                device->SetDrawMode(mode);
+            return ConvertBitmap(MakeTile(node, rect, background, IsCMYK(node), masked), nullptr, true);
+        });
+    };
+
     // Where translucent pictures meet, readers paint the pixels twice. So they are one, if the device can.
-    std::unique_ptr<BandedPicture>               whole;
-    std::vector<std::pair<PlatedPicture, CRect>> above; // what overprints, held until the whole is placed
-    if (tiles.size() > 1 && !background && !passes.MayMakePlates() &&
-        settings->GetTransparency() == Transparency::Alpha) {
+    std::unique_ptr<BandedPicture> whole;
+    if (tiles.size() > 1 && !background && settings->GetTransparency() == Transparency::Alpha) {
         const CRect shown = Intersection(GetDeviceBBox(node, area), area);
         if (!shown.IsRectEmpty())
             whole = device->StartPicture(shown.Size(), rasterScale.GetInverse().ApplyToMaxRect(shown));
@@ -168,8 +175,13 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
             tiles.clear();
             T2DGeometry::GetTilesBySize(&tiles, shown, shown.Width(),
                                         std::max(largestTile / 5 / shown.Width(), 1));
-            if (tiles.size() > mostHeld)
-                passes.KeepPlates({});
+        }
+        if (whole && passes.MayMakePlates()) { // a coarse picture tells which there are
+            constexpr double mostPixels = 1 << 20;
+            const T2DLtScale coarse(std::sqrt(mostPixels / (double(shown.Width()) * shown.Height())));
+            const AtScopeEnd fine([&, scale = rasterScale] { rasterScale = scale; });
+            rasterScale = {rasterScale.GetX() * coarse.GetX(), rasterScale.GetY() * coarse.GetY()};
+            passes.KeepPlates(make(coarse.ApplyToMaxRect(shown)));
         }
     }
     const ProgressSubRange share(progress, nodes, int(tiles.size()));
@@ -179,24 +191,15 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         const CRect rect = whole ? tile : Intersection(GetDeviceBBox(node, tile), tile);
         if (rect.IsRectEmpty())
             continue;
-        PlatedPicture picture = passes.Make([&](const CDrawMode* mode) {
-            const CDrawMode* const own = device->GetDrawMode();
-            const AtScopeEnd       restore([&] { mode ? device->SetDrawMode(own) : void(); });
-            if (mode)
-                device->SetDrawMode(mode);
-            return ConvertBitmap(MakeTile(node, rect, background, IsCMYK(node), masked), nullptr, true);
-        });
+        const PlatedPicture picture = make(rect);
         if (!picture.bitmap)
             return;
-        const CRect place = rasterScale.GetInverse().ApplyToMaxRect(rect);
         if (whole) {
             if (!whole->Add(picture))
                 return Fail(OutputError::RasterRefused);
-            picture.bitmap = nullptr;
-            if (!picture.over.empty())
-                above.emplace_back(std::move(picture), place);
             continue;
         }
+        const CRect place = rasterScale.GetInverse().ApplyToMaxRect(rect);
         device->SetWorldTransform({});
         device->SetNullBrush();
         if (!(picture.plates.empty() ? device->DrawBitmap(picture.bitmap.get(), place, nullptr)
@@ -207,9 +210,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
     if (whole) {
         device->SetWorldTransform({});
         device->SetNullBrush();
-        if (!whole->Place() || !std::ranges::all_of(above, [&](const auto& held) {
-                return device->GetOverprint()->DrawOver(held.first, held.second, {});
-            }))
+        if (!whole->Place())
             Fail(OutputError::RasterRefused);
     }
 }

@@ -99,6 +99,24 @@ bool NeedsProfile(const CBitmap& bitmap, RenderTreeDeviceSettings::ColourSpace s
     return way && way->DestIsCMYK() == inks && way->HasTransform(inks);
 }
 
+Kernel::CPtr<const CFill> PlaceStopsOfPage(const CFill& fill) {
+    const Fill::FillType kind     = fill.GetFillType();
+    const auto* const    gradient = dynamic_cast<const CFillGradient*>(&fill);
+    if (!gradient || (kind != Fill::Linear && kind != Fill::Radial && kind != Fill::Ellipse))
+        return nullptr;
+    const ColourIntPairs& given = gradient->GetColourIntPairs();
+    const bool            two   = given.size() == 2;
+    if (given.size() < 2 || (given.back().GetValue() == GradientEnd && !(two && given[0].GetValue() != 0)))
+        return nullptr;
+    const auto placed = fill.CloneWithAdjustments();
+    auto&      stops  = static_cast<CFillGradient&>(*placed).GetColourIntPairs();
+    if (two)
+        stops.Move(0, 0), stops.Move(1, GradientEnd);
+    else
+        stops.Add({given.back().GetColourOrBlack(), GradientEnd});
+    return placed;
+}
+
 bool ShowsNothing(const CGDIBrush& brush, const CGDIPen& pen) {
     const auto isClear = [](const CFill& transparency) {
         return transparency.IsSolid() && transparency.GetLastColour() &&

@@ -43,6 +43,11 @@ Kernel::CPtr<CBitmap> FinishBlended(const CDrawMode&, Kernel::CPtr<CBitmap>, con
 
 // ---- Gradients
 
+// Devices take a gradient's stops as render contexts do. This answers one that has them where a recorded page
+// shows them: of two neither's own place counts there, and of more the last one's does too. Null: it is the
+// same.
+Kernel::CPtr<const CFill> PlaceStopsOfPage(const CFill&);
+
 // For composite devices: one for every 500 units of the diagonal, or of the way round
 int CountBands(const CFill&, CRect onDevice);
 

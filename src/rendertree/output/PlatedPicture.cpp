@@ -338,8 +338,7 @@ PlatePasses::PlatePasses(const IPlateDevice* device, bool inInks, const CDrawMod
 void PlatePasses::KeepPlates(const PlatedPicture& picture) {
     kept.emplace();
     for (const SpotPlate& plate : picture.plates)
-        if (!plate.spot->IsRegistration())
-            kept->push_back(plate.spot);
+        plate.spot->IsRegistration() ? device->WarnOfSpot(plate.spot.get()) : kept->push_back(plate.spot);
 }
 
 bool PlatePasses::Draw(const Pass& draw, bool oneInLight, bool andKnockout) const {
@@ -377,7 +376,6 @@ bool PlatePasses::Draw(const Pass& draw, bool oneInLight, bool andKnockout) cons
 }
 
 PlatedPicture PlatePasses::Make(const Drawing& make, bool partsOverprint) const {
-    const bool parts    = partsOverprint && !kept;
     const auto makeWith = [&](bool oneInLight) {
         PlatedPicture          picture;
         std::vector<SpotPlate> drawings;
@@ -386,14 +384,14 @@ PlatedPicture PlatePasses::Make(const Drawing& make, bool partsOverprint) const 
             const auto drawn = make(through);
             if (!drawn || !spot)
                 picture.bitmap = drawn;
-            else if (parts && picture.bitmap->IsTransparent() &&
+            else if (partsOverprint && picture.bitmap->IsTransparent() &&
                      (!spot->IsSpotColour() || !drawings.empty())) // something overprints
                 drawings.push_back({spot, drawn});
             else
                 picture.Add(spot, *drawn);
             return drawn != nullptr;
             },
-            oneInLight, parts);
+            oneInLight, partsOverprint);
         if (!whole)
             return PlatedPicture();
         if (!drawings.empty())

@@ -40,7 +40,7 @@ class BandedPicture {
 public:
     virtual ~BandedPicture() = default;
 
-    virtual bool Add(const PlatedPicture& band) = 0; // all with the same plates
+    virtual bool Add(const PlatedPicture& band) = 0; // all with the same plates; not all need overprint
     virtual bool Place()                        = 0; // under the clips of now
 };
 
@@ -98,8 +98,7 @@ public:
     // picture with alpha, if the device can place it so.
     PlatedPicture Make(const Drawing&, bool partsOverprint = true) const;
 
-    // From here on there are the plates that this picture has, and no others; and what overprints stays in
-    // the pictures. None is for all.
+    // From here on there are the plates that this picture has, and no others. None is for all.
     void KeepPlates(const PlatedPicture&);
 
 private:

@@ -3,6 +3,7 @@
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/rendertree/TreeNode.h"
 #include "src/strokes/LineStyleStroke.h"
 
@@ -68,7 +69,8 @@ void FindLine(ShapeWay& way, const RoadRules& road, const ShapePaint& shape, Tra
     if (road.asksAsOpen) {
         if ((road.clearLinesAsPicture && shape.isSoft) || IsClearLineAPicture(road, shape, ability))
             way.line = ShapeWay::Picture, way.path = ShapeWay::AsLine;
-        else if (shape.flatLine || IsPaintedIntoBitmap(style) ||
+        else if (shape.flatLine ||
+                 (IsPaintedIntoBitmap(style) && (shape.clearLine || !VariesInWidthAlone(style))) ||
                  (road.chainsAsPicture && IsLaidByPoints(style)))
             way.line = ShapeWay::Picture;
     } else {
