@@ -309,9 +309,11 @@ void CPrinterRC::Render(CRenderer* given) {
     const DWORD count = std::min(CRenderContext::GetObjectCount(), GetTruncateDrawCount());
     page->objects.resize(std::max<size_t>(page->objects.size(), count));
     WarnOfLostGround();
+    auto printed = earlier; // when the page is done, there may be no memory
     for (const PrintedPage::Object& object : page->objects)
         if (!object.rect.IsRectEmpty())
-            earlier.push_back(GetViewTransform().ApplyToMaxRect(object.rect));
+            printed.push_back(GetViewTransform().ApplyToMaxRect(object.rect));
+    const AtScopeEnd remember([&] { earlier.swap(printed); });
     if ((page->objects.empty() && !hasMarks) || HasFailed())
         return;
     if (!flatten) {
