@@ -82,14 +82,16 @@ Frontend(context, MatplotlibBackend(axes, adjust_figure=False), config).draw_lay
 
 
 def inches_per_unit():
-    """None: the drawing does not tell. Without a unit it is in inches or millimetres."""
+    """None: the drawing does not tell. Without a unit it is in inches or millimetres, unless that makes it tiny."""
     if layout.is_any_paperspace:
         return {0: 1, 1: 1 / 25.4}.get(layout.dxf.plot_paper_units)
     try:
         units = InsertUnits(document.header.get("$INSUNITS", 0))
-        if units == InsertUnits.Unitless:
+        guesses = units == InsertUnits.Unitless
+        if guesses:
             units = InsertUnits.Millimeters if document.header.get("$MEASUREMENT", 1) else InsertUnits.Inches
-        return conversion_factor(units, InsertUnits.Inches)
+        inches = conversion_factor(units, InsertUnits.Inches)
+        return None if guesses and max(sides) * inches < 1 else inches
     except (TypeError, ValueError):
         return None
 

@@ -149,7 +149,8 @@ bool CLtBitmap::SetAlpha(CBitmap* levels) {
     return SetBitmapAlpha(dynamic_cast<const CMemoryBitmap*>(levels));
 }
 
-// A transparent colour turns into alpha on the way. Greys stay greys, which a press prints in black ink.
+// A transparent colour turns into alpha on the way. Greys without a palette stay greys, which a press prints
+// in black ink.
 bool CLtBitmap::MakeRoomForAlpha() {
     const TovixPixels::LayoutInfo& layout = Describe(GetIteratorType());
     if (layout.alpha)
@@ -157,7 +158,7 @@ bool CLtBitmap::MakeRoomForAlpha() {
     if (layout.model == TovixPixels::Model::Cmyk)
         return SetColourDepth(40);
     const bool isWide = layout.bitsPerChannel > 8;
-    if (!HoldsOnlyGreys(GetView()))
+    if (layout.model != TovixPixels::Model::Grey)
         return SetColourDepth(isWide ? 64 : 32);
 
     const CPtr<CLtBitmap> deeper = Make(Width(), Height(), isWide ? 32 : 16, GreyAlpha, GetBitmapOrigin());

@@ -6,8 +6,10 @@
 #include "platform/common/Compress.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "platform/pixels/Greys.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/MonoBitmap.h"
 
 namespace TovixGDI {
 
@@ -74,14 +76,18 @@ bool CMemoryBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source) {
 
 bool CMemoryBitmap::CreateCopy(const Kernel::CBaseBitmap& source, int bitsPerPixel, Order order,
                                bool keepsKey) {
-    const auto from  = TovixIMG::PictureOf(source); // pinned: the source may be this bitmap
-    const bool plain = GetRuntimeClass() == CMemoryBitmap::GetThisClass(); // which keeps the source's depth
-    if (from.HasTransparency() && !keepsKey && !plain &&
-        !Describe(TovixPixels::GetLayout(bitsPerPixel, order)).alpha) {
-        const TovixPixels::LayoutInfo& own  = Describe(from.view.layout);
-        const bool                     grey = bitsPerPixel <= 8 || own.model == TovixPixels::Model::Grey;
-        order                               = grey ? GreyAlpha : order;
-        bitsPerPixel                        = (grey ? 16 : 32) << (own.bitsPerChannel > 8);
+    const auto  from     = TovixIMG::PictureOf(source); // pinned: the source may be this bitmap
+    const auto* kind     = GetRuntimeClass();
+    const bool  hasPlane = kind == CMemoryBitmapAlpha::GetThisClass();
+    const bool  noRoom =
+        from.HasTransparency() && !keepsKey && !Describe(TovixPixels::GetLayout(bitsPerPixel, order)).alpha;
+    if (noRoom && !hasPlane && kind != CMemoryBitmap::GetThisClass()) { // these two keep the source's depth
+        const TovixPixels::LayoutInfo& own = Describe(from.view.layout);
+
+        const bool greysOnly = kind == CMonoBitmap::GetThisClass() || HoldsOnlyGreys(from.view);
+        const bool grey      = own.model == TovixPixels::Model::Grey || (bitsPerPixel <= 8 && greysOnly);
+        order                = grey ? GreyAlpha : order;
+        bitsPerPixel         = (grey ? 16 : 32) << (own.bitsPerChannel > 8);
     }
     if (!CreateNoFill(from.view.width, from.view.height, bitsPerPixel, order))
         return false;
@@ -89,7 +95,14 @@ bool CMemoryBitmap::CreateCopy(const Kernel::CBaseBitmap& source, int bitsPerPix
     CopyResolution(source);
     if (!from.HasTransparency())
         Kernel::SetAlpha(*this, 255); // bytes that meant nothing would count here
-    return true;
+    if (!noRoom || !hasPlane)
+        return true;
+
+    const auto seen   = Kernel::MakePtr<CMemoryBitmap>(from.view.width, from.view.height, 32, Bgr);
+    const auto levels = Kernel::MakePtr<CMemoryBitmap>(from.view.width, from.view.height, 8, Grey);
+    CopyAsSeen(*seen, from);
+    Kernel::StripAlpha(*levels, *seen);
+    return SetAlpha(levels.get());
 }
 
 void CMemoryBitmap::Initialise() { Adopt(nullptr, GetColourOrder()); }

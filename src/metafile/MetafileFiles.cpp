@@ -5,6 +5,7 @@
 #include "platform/objects/ReadRequest.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
 #include "src/colour/CMYKColour.h"
@@ -151,9 +152,13 @@ Kernel::CPtr<CBitmap> Draw(const TMetaFile& document, CSize size, Kernel::Colour
         CBitmap::GetGrayscalePalette(greys, 256);
         bitmap->SetColourDepth(8, greys);
     }
-    if (withAlpha)
-        bitmap->SetAlpha(drawn.opacities.get());
-    return bitmap;
+    if (!withAlpha)
+        return bitmap;
+    // A palette would make way for colours.
+    const Kernel::CPtr<CBitmap> shown = order == Kernel::ColourOrder::Grey ? CopyWithAlpha(*bitmap) : bitmap;
+    if (shown)
+        shown->SetAlpha(drawn.opacities.get());
+    return shown;
 }
 
 Kernel::CPtr<CBitmap> AsBitmap(const std::unique_ptr<TMetaFile>& document,

@@ -213,6 +213,7 @@ protected:
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);
 
     RawData GetStreamedCopy() const override;
+    RawData GetOwnFile() const override { return ownFile ? ownFile.GetBlock() : original.GetBlock(); }
     RawData GetICCProfileData() const { return profile ? profile->GetData() : nullptr; }
     void    CacheVitalInfo(const tagImportInfo*, const CBitmap*);
 

@@ -1,5 +1,8 @@
 #include "platform/base/Verify.h"
 #include "platform/pixels/FormatKinds.h"
+#include "platform/pixels/Greys.h"
+#include "src/bitmaps/Copies.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
@@ -113,8 +116,14 @@ void BitmapResource::SetAlpha(CBitmap* alpha) {
     FullPicture full = stows && converted ? DecodeUnconverted(true) : GetFullPicture();
     if (!full.bitmap || full.bitmap->Size() != alpha->Size())
         return;
-    if (full.bitmap == bitmap)
+    if (const TovixPixels::View view = *full.bitmap; IsPalette(view.layout) && HoldsOnlyGreys(view)) {
+        const GUID container = full.bitmap->GetContainerFormat();
+        full.bitmap          = CopyWithAlpha(*full.bitmap); // greys, which a press prints in black ink
+        if (full.bitmap)
+            full.bitmap->SetContainerFormat(container);
+    } else if (full.bitmap == bitmap) {
         full.bitmap = bitmap->Clone();
+    }
     if (!full.bitmap || !full.bitmap->SetAlpha(alpha))
         return;
 

@@ -132,8 +132,11 @@ void DocResource::SetClipArea(const T2DPolyDblCurve* area) {
 }
 
 void DocResource::TakeFileArea(const T2DPolyDblCurve* area) {
-    if (clipArea && !areaIsOfFile)
+    if (clipArea && !areaIsOfFile) {
+        if (AreEqual(area, GetClipArea()))
+            areaIsOfFile = true; // older documents do not tell
         return;
+    }
     SetClipArea(area);
     areaIsOfFile = area != nullptr;
 }
@@ -170,12 +173,22 @@ void DocResource::StartAnew(bool embed) {
     streamed = linkedWithData = false;
 }
 
+// As a picture is that moves out of the document
+bool DocResource::IsCopy(const TCFileName& file) const try {
+    const RawData own   = GetOwnFile();
+    const RawData there = own && own->GetSize() == file.GetFileLength() ? RefRawData::Load(file) : nullptr;
+    return there && *there == *own;
+} catch (const CException&) { // a host's ticket
+    return false;
+}
+
 void DocResource::TakeFile(const TCFileName& file, bool embed) {
-    const TCFileName name = file; // it may be our own
+    const TCFileName name   = file; // it may be our own
+    const bool       isSame = CString(name) == CString(fileName);
+    if (clipArea && !areaIsOfFile)
+        areaIsOfFile = !isSame && !IsCopy(name); // what was cut out of another picture
     StartAnew(embed);
-    const bool isSame = CString(name) == CString(fileName);
-    namedByDocument   = namedByDocument && isSame;
-    areaIsOfFile      = clipArea && (areaIsOfFile || !isSame); // what was cut out of another picture
+    namedByDocument = namedByDocument && isSame;
     fileName = originalPath = name;
     lastModified            = name.GetModifiedTimeStamp().value_or(std::time(nullptr));
 }

@@ -196,6 +196,7 @@ protected:
     virtual std::string WhyOtherKind() const;
 
     virtual RawData GetStreamedCopy() const { return nullptr; } // a quarter as wide and high; null: none
+    virtual RawData GetOwnFile() const { return original.GetBlock(); } // the file that was embedded
 
     // The common part of an archive, for a kind that chooses the bytes and adds a remark of 7 bits. Readers
     // that do not know the remark pass over it.
@@ -242,6 +243,7 @@ protected:
 private:
     void       StartAnew(bool embed);
     TCFileName CopyFileName() const; // while another thread may be following the file
+    bool       IsCopy(const TCFileName&) const;
     void       TakeFile(const TCFileName&, bool embed);
     void       FollowFile(const CString& found);
     bool       ReadFileAgain(bool embed);

@@ -108,7 +108,8 @@ void DocResource::Serialize(CArchive& archive, const RawData& bytes, BYTE& remar
         TCFF::Serialize(archive, present);
         if (present)
             area.Serialize(archive);
-        SetClipArea(present ? &area : nullptr);
+        if (loading)
+            SetClipArea(present ? &area : nullptr);
     }
 }
 

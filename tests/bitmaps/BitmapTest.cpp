@@ -246,6 +246,17 @@ TEST(MonoBitmap, CopiesByAnyClassKeepItsHolesGreysAndResolution) {
         EXPECT_EQ(ColoursOf(*copy)[0], 0xFF0000FF);
         EXPECT_EQ(ColoursOf(*copy)[1] >> 24, 0u);
     }
+    const auto redEntry = MakeIndexed(2, 1, 8, {RGB(255, 0, 0), 0}, {0, 1});
+    redEntry->SetTransparentColour(PALETTEINDEX(1));
+    CCMYKBitmap ofEntries;
+    ASSERT_TRUE(ofEntries.CreateFromBaseBitmap(redEntry.get()));
+    EXPECT_EQ(ColoursOf(ofEntries)[0], ColoursOf(*redEntry)[0]);
+
+    CMemoryBitmapAlpha planar;
+    ASSERT_TRUE(planar.CreateFromBaseBitmap(red.get()));
+    EXPECT_EQ(planar.GetBitsPerPixel(), 24);
+    planar.SetTransparent(true);
+    EXPECT_THAT(WordsOf(*planar.GetAlpha()), ElementsAre(255, 0));
 }
 
 TEST(MonoBitmap, AnAlphaThatItIsGivenReachesEveryCopy) {

@@ -260,6 +260,13 @@ TEST(LtBitmap, GreysStayGreysUnderAMask) {
         EXPECT_THAT(ColoursOf(*masked), ElementsAre(0x64505050, 0x64505050));
         EXPECT_THAT(WordsOf(*masked->GetAlpha()), ElementsAre(100, 100));
     }
+
+    // A host that gives alpha to a palette writes four bytes a pixel then.
+    for (const auto& [order, depth] : {std::pair(Bgr, 32), {Grey, 16}}) {
+        const auto bitmap = MakeLt(2, 1, 8, {0x50, 0x50}, order);
+        ASSERT_TRUE(bitmap->SetAlpha(mask.get()));
+        EXPECT_EQ(bitmap->GetBitsPerPixel(), depth);
+    }
 }
 
 TEST(LtBitmap, PremultiplyingLeavesOpaquePixelsAlone) {

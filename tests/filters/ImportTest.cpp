@@ -4,6 +4,7 @@
 #include "src/winmetafile/GDIMetafile.h"
 #include "tests/filters/Tools.h"
 #include "tests/support/Profiles.h"
+#include "tests/support/Stored.h"
 #include "tests/support/WideDocument.h"
 
 #include <TovixGDI/Metafiles.h>
@@ -387,6 +388,19 @@ TEST_F(Import, TheClippingPathTurnsWithThePicture) {
         picture.ExifRotateLeft();
         picture.ExifRotateLeft();
         EXPECT_EQ(box(), CRect(50, 25, 100, 75));
+    }
+
+    // It goes with the file's next version, though the picture has been through an archive.
+    BitmapResource picture;
+    ASSERT_TRUE(picture.Create(shop.Name("a.psd"), false, nullptr) && picture.GetBitmap(true));
+    const auto bytes = AsObject(picture);
+    CMemFile   archived(bytes.data(), bytes.size());
+    const auto opened = CArchive(&archived, CArchive::load).ReadShared<BitmapResource>();
+    ASSERT_TRUE(opened->GetBitmap(true) && opened->GetClipArea());
+    shop.Put("a.psd", PsdWith(Big()));
+    for (BitmapResource* const each : {&picture, opened.get()}) {
+        ASSERT_TRUE(each->UpdateLinked());
+        EXPECT_FALSE(each->GetClipArea());
     }
 }
 

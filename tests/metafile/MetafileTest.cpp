@@ -862,9 +862,11 @@ TEST(OwnMetafile, SizesAndKindsOfBitmaps) {
     EXPECT_EQ(grey->GetBitsPerPixel(), 8);
     EXPECT_NEAR(GetColour(*grey, 20, 10) & 0xFF,
                 0.299 * (red & 0xFF) + 0.587 * (red >> 8 & 0xFF) + 0.114 * (red >> 16), 2);
-    for (const auto order : {Kernel::ColourOrder::Bgr, Kernel::ColourOrder::Cmyk}) {
+    for (const auto order :
+         {Kernel::ColourOrder::Bgr, Kernel::ColourOrder::Cmyk, Kernel::ColourOrder::Grey}) {
         const auto bitmap = play(order, true);
         EXPECT_EQ(bitmap->IsCMYK(), order == Kernel::ColourOrder::Cmyk);
+        EXPECT_EQ(bitmap->IsMono(), order == Kernel::ColourOrder::Grey);
         EXPECT_EQ(bitmap->GetXResolution(), 700);
         EXPECT_EQ(std::pair(+bitmap->GetAlphaAtPixel(0, 0), +bitmap->GetAlphaAtPixel(20, 10)),
                   std::pair(0, 255));

@@ -128,7 +128,8 @@ drawing.saveas("placed.dxf")')");
 
 TEST_F(OlderFilters, ADxfDrawingHasItsSizeItsLinesAndTheirTypes) {
     shop.Run(R"(/usr/bin/python3 -c 'import ezdxf
-for name, unit, length in ("small", 4, 100), ("large", 4, 1000), ("inches", 1, 4), ("house", 6, 12), ("any", 0, 100):
+for name, unit, length in (("small", 4, 100), ("large", 4, 1000), ("inches", 1, 4), ("house", 6, 12), ("any", 0, 100),
+                           ("metres", 0, 20)):
     drawing = ezdxf.new("R2010", setup=True)
     drawing.header["$INSUNITS"] = unit
     drawing.header["$LTSCALE"] = length / 100
@@ -140,7 +141,8 @@ for name, unit, length in ("small", 4, 100), ("large", 4, 1000), ("inches", 1, 4
                                                        {"large", 1000., 0.},
                                                        {"inches", 101.6, 0.5},
                                                        {"house", 0., 0.5},
-                                                       {"any", 0., 0.5}}) {
+                                                       {"any", 100., 0.5},
+                                                       {"metres", 0., 0.5}}) {
         SCOPED_TRACE(name);
         const auto loaded = Manager().Load(shop.Get(name + std::string(".dxf")), nullptr);
         ASSERT_TRUE(loaded);

@@ -263,6 +263,11 @@ TEST_F(Life, TheHostsClipAreaOutlastsLoadingButNotANewFile) {
         EXPECT_TRUE(*opened->GetClipArea() == area);
         ASSERT_TRUE(opened->UpdateLinked());
         EXPECT_TRUE(opened->GetClipArea());
+        if (embedded) {
+            ASSERT_TRUE(opened->CopyResourceTo(Name("moved.png")) && opened->LinkFile(Name("moved.png")));
+            ASSERT_TRUE(opened->GetBitmap(true));
+            EXPECT_TRUE(opened->GetClipArea());
+        }
         ASSERT_TRUE(opened->Create(Name("b.png"), embedded, nullptr) && opened->GetBitmap(true));
         EXPECT_FALSE(opened->GetClipArea());
     }
