@@ -215,6 +215,7 @@ private:
         case LoadArguments:
             return MakeArguments();
         case LoadSuper:
+            machine.TellMissing(u"super");
             return machine.Get(machine.Get(self, u"__proto__"), u"__proto__");
         case LoadRoot:
             return home->GetRoot();
@@ -238,7 +239,10 @@ private:
                     *owner = *scope;
                 return std::move(*value);
             }
-        return machine.Get(machine.global, name);
+        if (auto value = machine.Find(*machine.global, name))
+            return std::move(*value);
+        machine.TellUnknownName(name);
+        return {};
     }
 
     // "a.b", "/a/b" and "../a"
@@ -447,6 +451,8 @@ private:
         case Action::GetProperty: {
             const auto  property = Property(ToInt(PopNumber()));
             Clip* const clip     = FindClip(Pop());
+            if (property == Property::DropTarget)
+                machine.TellMissing(u"_droptarget");
             Push(clip ? clip->GetProperty(property) : Value());
             break;
         }
@@ -545,7 +551,7 @@ private:
         case Action::Random:
             return Push(std::floor(machine.Random() * std::max(ToInt(PopNumber()), 0)));
         case Action::GetTimer:
-            return Push(std::floor(machine.milliseconds));
+            return Push(std::floor(machine.milliseconds + Interpreter::TimeSlack));
         case Action::GetVariable:
             return Push(GetVariable(*PopText()));
         case Action::SetVariable: {

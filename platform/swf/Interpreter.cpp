@@ -2,6 +2,7 @@
 
 #include "platform/base/Numbers.h"
 #include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/swf/BuiltIns.h"
 #include "platform/swf/Scanner.h"
 
@@ -103,6 +104,17 @@ Interpreter::Interpreter(int version) : version(version) { InstallBuiltIns(*this
 // ---- Limits and memory
 
 void Interpreter::Exhaust() { throw Exhausted(); }
+
+void Interpreter::TellUnknownName(Word name) {
+    for (const Word lacked : {u"super", u"transform", u"_droptarget"})
+        if (IsSameName(name, lacked))
+            TellMissing(CString(lacked));
+}
+
+void Interpreter::TellMissing(const CString& name) {
+    if (missing.insert(name).second)
+        TCTraceError(FormatA("A movie's script asks for '%s', which our player does not have", name));
+}
 
 void Interpreter::Spend(size_t actions, size_t bytes) {
     actionsLeft -= int64_t(actions);
@@ -335,11 +347,14 @@ std::optional<Value> Interpreter::Find(Object& first, Word name) {
 Value Interpreter::Get(const Value& owner, Word name) {
     if (owner.Is<SharedText>() && IsSameName(name, u"length"))
         return double(std::get<SharedText>(owner)->size());
-    Object* const object = owner.Is<SharedText>() ? prototypes.text
-                           : owner.Is<double>()   ? prototypes.number
-                           : owner.Is<bool>()     ? prototypes.truth
-                                                  : owner.As();
-    return object ? Find(*object, name).value_or(Value()) : Value();
+    Object* const        object = owner.Is<SharedText>() ? prototypes.text
+                                  : owner.Is<double>()   ? prototypes.number
+                                  : owner.Is<bool>()     ? prototypes.truth
+                                                         : owner.As();
+    std::optional<Value> found  = object ? Find(*object, name) : std::nullopt;
+    if (!found && owner.As<Clip>())
+        TellUnknownName(name);
+    return found.value_or(Value());
 }
 
 void Interpreter::Set(Object& object, Word name, Value value, bool hidden) {
@@ -476,6 +491,15 @@ bool Interpreter::HasHandler(Clip& clip, Word name) const {
     return false;
 }
 
+// Only a plain value counts: another would run a script.
+bool Interpreter::IsEnabled(const Clip& clip) const {
+    const auto found = clip.members.find(KeyOf(u"enabled"));
+    if (found == clip.members.end())
+        return true;
+    const Value& value = found->second.value;
+    return !value.IsNothing() && value != Value(false) && value != Value(0.);
+}
+
 // ---- The user
 
 void Interpreter::StartDrag(Clip& clip, bool centred, std::span<const Value> box) {
@@ -545,7 +569,7 @@ void Interpreter::StopTimer(int number) {
 void Interpreter::RunTimers() {
     std::vector<Timer> due; // a copy, for calls start and stop others
     std::ranges::copy_if(timers, std::back_inserter(due),
-                         [&](const Timer& timer) { return timer.due <= milliseconds; });
+                         [&](const Timer& timer) { return timer.due <= milliseconds + TimeSlack; });
     for (const Timer& timer : due) {
         const auto own = std::ranges::find(timers, timer.number, &Timer::number);
         if (own == timers.end())

@@ -18,6 +18,7 @@ public:
     static constexpr int     MostCalls   = 256;       // within each other
     static constexpr int64_t MostActions = 4'000'000; // from one Refresh to the next
     static constexpr size_t  MostBytes   = size_t(64) << 20;
+    static constexpr double  TimeSlack   = 1e-3; // milliseconds: lengths of frames are added up
 
     explicit Interpreter(int version);
     Interpreter(const Interpreter&)            = delete;
@@ -40,6 +41,7 @@ public:
     SharedText GetVariable(Clip&, std::u16string_view path);
 
     bool HasHandler(Clip&, std::u16string_view name) const;
+    bool IsEnabled(const Clip&) const; // as a button
     bool HasStopped() const { return stopped; }
 
     // Between frames. It may free every object that cannot be reached from the roots.
@@ -55,7 +57,7 @@ public:
     }
 
     std::function<void(const CString&)> onTrace;
-    double                              milliseconds = 0; // what getTimer answers
+    double                              milliseconds = 0; // the movie's time
     T2DDblPoint                         mouse;            // on the stage, in twips
 
     // In the codes that scripts ask for
@@ -64,6 +66,8 @@ public:
 
     // For what runs within a script; all of these may end it by throwing.
 
+    void                     TellMissing(const CString& name);          // in the log, once
+    void                     TellUnknownName(std::u16string_view name); // if other players know it
     [[noreturn]] static void Exhaust();
     void                     Spend(size_t actions = 1, size_t bytes = 0);
 
@@ -151,6 +155,7 @@ private:
     Drag                                 drag;
     std::vector<Timer>                   timers;
     int                                  lastTimer = 0;
+    std::set<CString>                    missing; // what the log has told
     std::mt19937                         random{std::random_device()()};
 };
 

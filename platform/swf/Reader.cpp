@@ -51,7 +51,7 @@ class Parser {
 public:
     Parser(Movie& target, Layout& places) : movie(target), layout(places) {}
 
-    void ReadTimeline(BitReader&, Sprite&, bool main);
+    bool ReadTimeline(BitReader&, Sprite&, bool main); // false: its end is missing
 
 private:
     bool ReadControl(Tag, BitReader&, Frame&);
@@ -113,15 +113,17 @@ std::string Parser::ReadName(BitReader& in) {
     return movie.version >= 6 ? in.String() : ToUtf8(FromCodePage(in.String(), 0));
 }
 
-void Parser::ReadTimeline(BitReader& in, Sprite& sprite, bool main) {
+bool Parser::ReadTimeline(BitReader& in, Sprite& sprite, bool main) {
     Frame frame;
+    bool  ends = false;
     while (in.Left() && Afford<Layout::Entry>(in)) {
         const int    head = in.U16();
         const Tag    tag  = Tag(head >> 6);
         const size_t size = (head & 63) == 63 ? in.U32() : head & 63;
         const size_t from = Offset(in);
         BitReader    body(in.Block(size));
-        if (in.IsBad() || tag == Tag::End)
+        ends = !in.IsBad() && tag == Tag::End;
+        if (in.IsBad() || ends)
             break;
         if (tag == Tag::ShowFrame && std::ssize(sprite.frames) < MostFrames && Afford<Frame>(in))
             sprite.frames.push_back(std::exchange(frame, {}));
@@ -134,6 +136,7 @@ void Parser::ReadTimeline(BitReader& in, Sprite& sprite, bool main) {
     movie.damaged |= in.IsBad();
     if (sprite.frames.empty())
         sprite.frames.push_back(std::move(frame));
+    return ends;
 }
 
 bool Parser::ReadControl(Tag tag, BitReader& in, Frame& frame) {
@@ -267,6 +270,8 @@ bool Parser::ReadDefinition(Tag tag, BitReader& in) {
         ReadId(in);
         return true;
     case Tag::Attributes:
+        movie.newerScripts = in.U8() & 8;
+        return true;
     case Tag::Protect:
     case Tag::Metadata:
         return true;
@@ -726,12 +731,11 @@ std::optional<Movie> Read(std::span<const BYTE> file, Layout& layout) {
     movie.compressed    = form == 'C';
     movie.version       = head.U8();
     const size_t length = head.U32();
-    if (head.IsBad() || (form != 'F' && form != 'C') || signature != ('W' | 'S' << 8) || length < HeadBytes)
+    if (head.IsBad() || (form != 'F' && form != 'C') || signature != ('W' | 'S' << 8))
         return {};
-    const size_t most = std::min(length - HeadBytes, MostMovieBytes);
-    layout            = {};
-    layout.bytes =
-        movie.compressed ? Inflate(head.Rest(), most) : Copy(head.Block(std::min(most, head.Left())));
+    layout       = {};
+    layout.bytes = movie.compressed ? Inflate(head.Rest(), MostMovieBytes)
+                                    : Copy(head.Block(std::min(MostMovieBytes, head.Left())));
 
     BitReader in(layout.bytes);
     movie.stage = in.Rect();
@@ -739,8 +743,9 @@ std::optional<Movie> Read(std::span<const BYTE> file, Layout& layout) {
     in.U16(); // the frames that are really there count
     if (in.IsBad())
         return {};
-    movie.damaged = layout.bytes.size() < length - HeadBytes;
-    Parser(movie, layout).ReadTimeline(in, movie.timeline, true);
+    // Some writers miscount the length: a movie with its end is whole.
+    if (!Parser(movie, layout).ReadTimeline(in, movie.timeline, true))
+        movie.damaged |= HeadBytes + layout.bytes.size() < length;
     return movie;
 }
 

@@ -330,7 +330,8 @@ struct Movie {
     Sprite                     timeline;
     std::map<int, Character>   characters;
     std::map<std::string, int> exports;
-    bool damaged = false; // the reader passed over something that it knows, or the end is cut
+    bool damaged      = false; // the reader passed over something that it knows, or the end is cut
+    bool newerScripts = false; // in another byte code, which is not read
 
     // Null where the number is free, or stands for another kind
     template <class Kind>

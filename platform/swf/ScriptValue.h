@@ -98,6 +98,7 @@ enum class Property {
     Target,
     FramesLoaded,
     Name,
+    DropTarget, // which our player does not know
     XMouse = 20,
     YMouse
 };

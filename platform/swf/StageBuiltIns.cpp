@@ -392,19 +392,23 @@ void InstallTime(Interpreter& machine) {
 
 // A movie goes on without these, and the log tells once that it asked.
 void InstallMissing(Interpreter& machine) {
-    const auto define = [&](Object& owner, Word name) {
-        Define(machine, owner, name, [name, told = false](Call) mutable {
-            if (!std::exchange(told, true))
-                TCTraceError(
-                    FormatA("A movie's script asks for '%s', which our player does not have", CString(name)));
+    const auto define = [&](Object& owner, Word name, Word told = {}) {
+        Define(machine, owner, name, [told = CString(told.empty() ? name : told)](Call c) {
+            c.machine.TellMissing(told);
             return Value();
         });
     };
     for (const Word name : {u"LoadVars", u"LocalConnection", u"MovieClipLoader", u"NetConnection",
                             u"NetStream", u"SharedObject", u"Sound", u"XML", u"XMLSocket"})
         define(*machine.global, name);
+    for (const Word name : {u"addProperty", u"watch"})
+        define(*machine.prototypes.object, name);
+    define(*machine.Get(machine.global, u"Object").As(), u"registerClass", u"Object.registerClass");
+    Object* const flash = machine.Get(machine.global, u"flash").As();
+    for (const Word name : {u"ColorTransform", u"Point", u"Rectangle", u"Transform"})
+        define(*machine.Get(flash, u"geom").As(), name, u"flash.geom");
     Object* const display = machine.MakeObject();
-    machine.Set(*machine.Get(machine.global, u"flash").As(), u"display", display, true);
+    machine.Set(*flash, u"display", display, true);
     define(*display, u"BitmapData");
 }
 

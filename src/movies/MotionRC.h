@@ -69,8 +69,10 @@ public:
     // rectangle of an export is the view at scale 1.
     virtual void DrawKeyframeCamera(const CRect&, int);
 
-    virtual bool CanRecyclePlace(int id); // true: it has been placed as it was first drawn
-    virtual void MapAnimationID(int id, const MotionPlacement&);
+    // True: it has been placed as it was first drawn. It is known by its number alone, so ask only where its
+    // drawing, name and scripts are still the same.
+    virtual bool                     CanRecyclePlace(int id);
+    virtual void                     MapAnimationID(int id, const MotionPlacement&);
     virtual CArray<MotionPlacement>* GetMotionPlacement() { return &placements; }
 
     virtual double GetTweenPosition(const MotionTransform&, double time, FlashTweenEnvelope); // 0 to 1

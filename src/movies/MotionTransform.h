@@ -6,7 +6,9 @@
 
 namespace TovixGDI {
 
-// What the host says about one object's animation, in document units and hundredths of a degree. The object
+// What the host says about one object's animation, in hundredths of a degree and the units of the page that
+// the context was given, whatever its view transform. An object that ends where it starts stands still, also
+// on a path: to have it fly round, end one unit beside the start. The object
 // is scaled, sheared and turned about its anchor, which is then put at the position. A skew is a factor and
 // no angle: at 0.5, what lies 10 units below the anchor moves 5 to the right. As it is made, it changes
 // nothing. A turn goes less than all the way round: give a whole one as two runs of frames, from 0 to 18000

@@ -80,21 +80,43 @@ private:
     std::array<DWORD, 256> ramp;
 };
 
+// Colours weigh as much as they cover.
+DWORD MeanOf(DWORD a, DWORD b, DWORD c, DWORD d) {
+    constexpr DWORD every2nd = 0x00FF00FF, halves = 0x00020002;
+    if (((a ^ b) | (a ^ c) | (a ^ d)) >> 24 == 0) {
+        const auto mean = [&](int shift) {
+            const DWORD sum = (a >> shift & every2nd) + (b >> shift & every2nd) + (c >> shift & every2nd) +
+                              (d >> shift & every2nd);
+            return (sum + halves) >> 2 & every2nd;
+        };
+        return mean(0) | mean(8) << 8;
+    }
+    const DWORD cover  = (a >> 24) + (b >> 24) + (c >> 24) + (d >> 24);
+    DWORD       result = (cover + 2) / 4 << 24;
+    for (const int shift : {0, 8, 16}) {
+        DWORD sum = 0;
+        for (const DWORD colour : {a, b, c, d})
+            sum += BYTE(colour >> shift) * (colour >> 24);
+        result |= (sum + cover / 2) / cover << shift;
+    }
+    return result;
+}
+
 class PictureSource : public SpanSource {
 public:
     PictureSource(const TovixSWF::Fill& style, MoviePicture& picture, const TovixSWF::ColourTransform& change,
                   const T2DLtGeneral& fromPixels)
         : toPicture(fromPixels),
-          view(picture.GetFor(toPicture)), rule{style.smooth || toPicture != fromPixels
-                                                    ? SampleFilter::Bilinear
-                                                    : SampleFilter::Nearest,
-                                                style.tiled ? SampleExtend::Repeat : SampleExtend::Clamp},
+          view(picture.GetFor(toPicture)), reach{GetReach(toPicture.m11, toPicture.m12),
+                                                 GetReach(toPicture.m21, toPicture.m22)},
+          rule{style.smooth || IsReduced() || toPicture != fromPixels ? SampleFilter::Bilinear
+                                                                      : SampleFilter::Nearest,
+               style.tiled ? SampleExtend::Repeat : SampleExtend::Clamp},
           change(change) {}
 
     void Generate(DWORD* colours, BYTE*, int x, int y, int count) const override {
         const T2DDblPoint from = toPicture.ApplyTo(T2DDblPoint(x + 0.5, y + 0.5));
-        SampleRow(view, ToSamplePosition(from.x), ToSamplePosition(from.y), ToSamplePosition(toPicture.m11),
-                  ToSamplePosition(toPicture.m21), count, rule, reinterpret_cast<BYTE*>(colours));
+        IsReduced() ? Average(from, colours, count) : Sample(from, colours, count);
         const bool swaps   = GetSampledLayout(view, rule.extend) == TovixPixels::Layout::Bgr32,
                    changes = !change.IsIdentity();
         for (DWORD& word : std::span(colours, count)) {
@@ -106,8 +128,33 @@ public:
     }
 
 private:
+    // A smooth sample is the mean of a square as large as a pixel of the picture. Up to two of them beside
+    // each other fill the larger square that a pixel on the stage covers.
+    static double GetReach(double along, double across) {
+        const double step = std::hypot(along, across);
+        return step > 1.01 ? std::min(step - 1, 1.) / 2 : 0;
+    }
+    bool IsReduced() const { return reach.cx > 0 || reach.cy > 0; }
+
+    void Sample(T2DDblPoint from, DWORD* colours, int count) const {
+        SampleRow(view, ToSamplePosition(from.x), ToSamplePosition(from.y), ToSamplePosition(toPicture.m11),
+                  ToSamplePosition(toPicture.m21), count, rule, reinterpret_cast<BYTE*>(colours));
+    }
+
+    void Average(T2DDblPoint middle, DWORD* colours, int count) const {
+        std::vector<DWORD> corners(4 * size_t(count));
+        DWORD *const a = corners.data(), *const b = a + count, *const c = b + count, *const d = c + count;
+        Sample({middle.x - reach.cx, middle.y - reach.cy}, a, count);
+        Sample({middle.x + reach.cx, middle.y - reach.cy}, b, count);
+        Sample({middle.x - reach.cx, middle.y + reach.cy}, c, count);
+        Sample({middle.x + reach.cx, middle.y + reach.cy}, d, count);
+        for (int i = 0; i < count; ++i)
+            colours[i] = MeanOf(a[i], b[i], c[i], d[i]);
+    }
+
     T2DLtGeneral                    toPicture;
     const TovixPixels::View         view;
+    const T2DDblSize                reach; // of the samples that are averaged, from the middle
     const SampleRule                rule;
     const TovixSWF::ColourTransform change;
 };

@@ -8,8 +8,8 @@
 
 namespace TovixGDI::player {
 
-// A picture of a movie. What shows it smaller gets a copy that is halved as often as it takes, or it would
-// show single pixels. The copies stay, for most movies draw a picture many times.
+// A picture of a movie. What shows it smaller gets a copy that is halved as often as it can be without being
+// smaller than what is shown. The copies stay, for most movies draw a picture many times.
 class MoviePicture {
 public:
     explicit MoviePicture(TovixSWF::Pixels);

@@ -7,7 +7,8 @@
 namespace TovixGDI {
 
 // The scripts that an object of a movie runs on its events. Each object has a clip of its own, in which they
-// run: gotoAndStop(2) turns to a frame of the object, _root.gotoAndStop(2) to one of the movie.
+// run: gotoAndStop(2) turns to a frame of the object, _root.gotoAndStop(2) to one of the movie. There _x and
+// _y count from where the object was placed.
 class CScriptOptions : public TCObject {
     TOVIX_CLASS(CScriptOptions)
 public:

@@ -24,15 +24,26 @@ Parameter Split(std::u16string_view content) {
     return block;
 }
 
-// The text with replace(block) for each block. One that is never closed stays text.
+// The text with replace(block) for each block. Lists of objects begin like one, but have a colon or a quote
+// before any bar. They stay text, and so does a block that is never closed.
 template <class Replace>
 CString ReplaceBlocks(std::u16string_view text, Replace replace) {
     CString result;
-    for (size_t start, end;
-         (start = text.find(u"[{")) != text.npos && (end = text.find(u"}]", start + 2)) != text.npos;
-         text.remove_prefix(end + 2))
-        result.append(text.substr(0, start)).append(replace(Split(text.substr(start + 2, end - start - 2))));
-    return result.append(text);
+    size_t  done = 0;
+    for (size_t start = 0; (start = text.find(u"[{", start)) != text.npos;) {
+        const size_t contents = start + 2, sign = text.find_first_of(u"|:{}'\"", contents);
+        if (sign == text.npos || text[sign] != u'|') {
+            start = contents;
+            continue;
+        }
+        const size_t end = text.find(u"}]", sign);
+        if (end == text.npos)
+            break;
+        result.append(text.substr(done, start - done))
+            .append(replace(Split(text.substr(contents, end - contents))));
+        done = start = end + 2;
+    }
+    return result.append(text.substr(done));
 }
 
 CString ExportSound(const Parameter& block, CSWFExporter& writer) {

@@ -9,7 +9,8 @@ namespace TovixGDI {
 class CSWFExporter;
 
 // A script with parameters for the user to fill in, each a block "[{kind|name|value|file|rest}]". Of the kind
-// "SOUND" the value is a path, and the file a plain name in the temporary folder that is tried first.
+// "SOUND" the value is a path, and the file a plain name in the temporary folder that is tried first. A kind
+// has no colon, brace or quote: with one of these before the first bar, or without a bar, it is plain source.
 class CScriptSnippet : public CObject {
 public:
     struct Parameter {

@@ -1,11 +1,13 @@
 #include "src/movies/ShockwaveFlash.h"
 
-#include "platform/common/Bands.h"
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/swf/Reader.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/RGBColour.h"
 #include "src/movies/Stage.h"
 #include "src/movies/SwfFile.h"
+#include "src/pixelops/Conversion.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 
 using namespace TovixGDI;
@@ -14,9 +16,13 @@ namespace {
 
 constexpr int MostCatchingUp = 5;
 
-std::chrono::microseconds GetPeriod(const TovixSWF::Movie& movie) {
-    return std::chrono::microseconds(int64_t(1e6 / (movie.rate > 0 ? movie.rate : 12)));
+using Milliseconds = std::chrono::duration<double, std::milli>;
+
+std::chrono::nanoseconds OnClock(double milliseconds) {
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(Milliseconds(milliseconds));
 }
+
+double GetFrameLength(const TovixSWF::Movie& movie) { return 1000 / (movie.rate > 0 ? movie.rate : 12); }
 
 } // namespace
 
@@ -30,13 +36,15 @@ bool TCShockwaveFlash::put_Movie(const CString& path) {
     std::optional<TovixSWF::Movie> movie = TovixSWF::ReadFile(path);
     if (!movie)
         return false;
+    if (movie->newerScripts)
+        TCTraceError(ToUtf8(path) + " has scripts in the newer byte code, which our player does not run");
     stage                       = std::make_unique<player::Stage>(std::move(*movie));
     stage->GetMachine().onTrace = onTrace;
     for (const auto& [name, value] : TCSwfFile::ParseFlashVars(variables))
         stage->GetMachine().SetVariable(stage->GetRoot(), name, value);
     started = Clock::now();
     stage->Advance();
-    due = Clock::now() + GetPeriod(stage->GetMovie());
+    due = Clock::now() + OnClock(GetFrameLength(stage->GetMovie()));
     return true;
 }
 
@@ -44,16 +52,22 @@ void TCShockwaveFlash::Update() {
     const Clock::time_point now = Clock::now();
     if (!stage || now < due)
         return;
-    const auto    period = GetPeriod(stage->GetMovie());
+    const auto    period = OnClock(GetFrameLength(stage->GetMovie()));
     const int64_t behind = (now - due) / period + 1;
     due += behind * period;
-    Advance(int(std::min<int64_t>(behind, MostCatchingUp)));
+
+    double& time = stage->GetMachine().milliseconds;
+    if (const double played = Milliseconds(now - started).count(); played > time)
+        time = played;
+    else // Advance has taken the movie beyond the clock, which goes on from there
+        started = now - OnClock(time);
+    for (int64_t frames = std::min<int64_t>(behind, MostCatchingUp); frames > 0; --frames)
+        stage->Advance();
 }
 
 void TCShockwaveFlash::Advance(int frames) {
     for (; stage && frames > 0; --frames) {
-        stage->GetMachine().milliseconds =
-            std::chrono::duration<double, std::milli>(Clock::now() - started).count();
+        stage->GetMachine().milliseconds += GetFrameLength(stage->GetMovie());
         stage->Advance();
     }
 }
@@ -127,22 +141,5 @@ bool TCShockwaveFlash::Draw(CBitmap& canvas) {
         layerUnder = background;
     }
 
-    const TovixPixels::View from    = layer->GetView();
-    const int               fromRed = from.layout == TovixPixels::Layout::Bgr32 ? 2 : 0,
-              toRed                 = to.layout == TovixPixels::Layout::Bgr32 ? 2 : 0;
-    ParallelRows(size.cy, size.cx, [&](int top, int bottom) {
-        for (int y = top; y < bottom; ++y) {
-            const BYTE* in = from.Row(y);
-            for (BYTE *out = to.Row(y), *end = out + 4 * size.cx; out != end; in += 4, out += 4) {
-                const auto over = [alpha = unsigned(in[3])](BYTE own, BYTE below) {
-                    return BYTE((own * alpha + below * (255 - alpha) + 127) / 255);
-                };
-                out[toRed]     = over(in[fromRed], under.r);
-                out[1]         = over(in[1], under.g);
-                out[2 - toRed] = over(in[2 - fromRed], under.b);
-                out[3]         = 255;
-            }
-        }
-    });
-    return true;
+    return ConvertOverBackground(to, layer->GetView(), RGB(under.r, under.g, under.b));
 }

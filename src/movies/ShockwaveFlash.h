@@ -1,9 +1,10 @@
 // Plays a movie into bitmaps: shapes and their tweens, bitmaps, texts and text fields, sprites, masks, blend
 // modes, buttons and scripts, which may make clips and fields, drag and draw. It has no sound, video, typing
 // or filters, and the movie reaches no file and no address. So scripts lack Sound, SharedObject, XML,
-// LoadVars and their like, and BitmapData; the log tells once of each that a movie asks for. They style text
-// fields only as a whole, cannot change a Date, and their timers run once for each frame at most. A movie
-// that asks for too much time or memory stands still. One thread at a time.
+// LoadVars and their like, BitmapData, most of flash.geom, super, registerClass, addProperty, watch,
+// transform and _droptarget; the log tells once of each that a movie asks for. They style text fields only as
+// a whole, cannot change a Date, and their timers run once for each frame at most. The newer byte code is not
+// run. A movie that asks for too much time or memory stands still. One thread at a time.
 //
 //     TCShockwaveFlash player(CSize(320, 240));
 //     player.put_Movie(path);
@@ -40,7 +41,9 @@ public:
         onTrace = std::move(listener);
     } // before put_Movie
 
-    // Time. Update follows the clock at the movie's rate, and catches up by five frames at most.
+    // Time. Update follows the clock at the movie's rate, and catches up by five frames at most. Advance
+    // takes frames one after the other, and timers and getTimer count their lengths: for stills, a GIF or an
+    // AVI.
     void Update();
     void Advance(int frames = 1);
     int  CurrentFrame() const; // from 0

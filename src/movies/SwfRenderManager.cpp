@@ -36,16 +36,31 @@ bool SwfRenderManagerThread::UnregisterThread(SwfRenderWrapper& wrapper) {
 
 void SwfRenderManagerThread::SetFps(unsigned rate) { fps = rate ? rate : SwfRenderManager::DefaultFps; }
 
+// Between two samples, batches without frames have the windows draw at their own rates.
 void SwfRenderManagerThread::Go() {
+    using Clock               = std::chrono::steady_clock;
     SwfRenderManager& manager = SwfRenderManager::GetInstance();
-    for (; !IsAborting(); Sleep(1000 / fps)) {
+    const auto        after   = [](unsigned rate) { return std::chrono::milliseconds(1000 / rate); };
+    for (Clock::time_point sample = Clock::now(); !IsAborting();) {
+        const Clock::time_point now      = Clock::now();
+        const bool              samples  = now >= sample;
+        unsigned                drawRate = 1;
         SwfRenderManager::Batch batch;
         TCRecursiveLock         lock(section);
-        for (const SwfRenderWrapper* wrapper : wrappers)
-            batch.push_back(new SwfRenderFrame{wrapper->GetCurrentFrame(), wrapper->GetId(),
-                                               wrapper->GetSwfFile(), wrapper->GetSize()});
+        for (SwfRenderWrapper* const wrapper : wrappers) {
+            drawRate = std::max(drawRate, wrapper->GetWindow().GetFps());
+            if (samples)
+                batch.push_back(new SwfRenderFrame{wrapper->GetCurrentFrame(), wrapper->GetId(),
+                                                   wrapper->GetSwfFile(), wrapper->GetSize()});
+        }
+        const bool idle = wrappers.empty();
         lock.unlock();
-        manager.OnThreadedRender(batch);
+        if (!idle && manager.Post(batch) && samples)
+            sample = now + after(fps);
+        Clock::duration pause = after(drawRate);
+        if (const auto left = sample - Clock::now(); left.count() > 0)
+            pause = std::min(pause, left);
+        Sleep(DWORD(std::max<int64_t>(std::chrono::ceil<std::chrono::milliseconds>(pause).count(), 1)));
     }
 }
 
@@ -166,19 +181,25 @@ void SwfRenderManager::HandleClick(unsigned id, CPoint pixel) {
 // ---- Batches
 
 void SwfRenderManager::OnThreadedRender(const Batch& batch) {
+    if (!batch.empty())
+        Post(batch);
+}
+
+bool SwfRenderManager::Post(const Batch& batch) {
     const auto       own    = std::make_shared<Posted>(batch);
     const unsigned   number = message;
     std::unique_lock lock(mutex);
-    if (posted || delivering || batch.empty() || !handler || !number)
-        return;
+    if (posted || delivering || !handler || !number)
+        return false;
     const Handler post = handler;
     posted             = own;
     lock.unlock();
     if (post(number, &own->batch))
-        return;
+        return true;
     lock.lock();
     if (posted == own)
         posted.reset();
+    return false;
 }
 
 // A client may stop any render and destroy any client, itself too.
@@ -213,11 +234,12 @@ void SwfRenderManager::OnRender(Batch* batch) {
         delivering = false;
     });
 
-    // Drawing counts: it takes the host's thread as the clients do.
-    const auto start = std::chrono::steady_clock::now();
     for (const auto& item : items)
         if (SwfRenderWindow& window = item->wrapper->GetWindow(); window.IsTimerDue())
             window.OnTimer();
+    if (own->frames.empty())
+        return;
+    const auto start = std::chrono::steady_clock::now();
     for (const auto& frame : own->frames)
         Deliver(*frame);
     for (ISwfRenderClient* const client : std::vector(clients))

@@ -116,12 +116,14 @@ private:
     };
 
     struct Posted;
+    friend SwfRenderManagerThread;
 
     SwfRenderManager() = default;
 
     RenderItem* Find(unsigned id);
     RenderItem* Find(const RenderItemOptions&);
     void        Leave(ISwfRenderClient&, RenderItem*);
+    bool        Post(const Batch&); // without frames it only has the windows draw
     void        Deliver(const SwfRenderFrame&);
     void        StopManagerThread();
 

@@ -70,7 +70,7 @@ void SwfRenderWindow::OnTimer() {
 
 void SwfRenderWindow::SetFps(unsigned rate) {
     rate = rate ? rate : SwfRenderManager::DefaultFps;
-    if (std::exchange(fps, rate) != rate)
+    if (fps.exchange(rate) != rate)
         OnFpsChanged();
 }
 

@@ -5,6 +5,7 @@
 #include "src/movies/ShockwaveFlash.h"
 #include "src/movies/SwfFile.h"
 
+#include <atomic>
 #include <optional>
 
 namespace TovixGDI {
@@ -39,7 +40,7 @@ private:
     SwfRenderWrapper*                 wrapper;
     std::unique_ptr<TCShockwaveFlash> control;
     Kernel::CPtr<CLtBitmap>           frame, onBlack, onWhite;
-    unsigned                          fps = 30;
+    std::atomic<unsigned>             fps = 30; // the worker asks for it
     Clock::time_point                 due;
 };
 

@@ -554,6 +554,8 @@ std::optional<int> Instance::FindLabel(const CString& label) const {
 
 void Instance::SetButtonState(TovixSWF::Button::State state) {
     const int before = buttonState;
+    if (button && !performance.machine.IsEnabled(*this))
+        state = TovixSWF::Button::Up;
     if (!button || removed || before == state || !performance.Spend(button->parts.size()))
         return;
     buttonState = state;
@@ -584,9 +586,11 @@ void Instance::Notify(TovixSWF::ClipEvent event, int key) {
     if (silent || removed)
         return;
     const auto& [handler, buttonEvent] = Events[event];
-    auto& tasks                        = event == TovixSWF::ClipInitialize || event == TovixSWF::ClipConstruct
-                                             ? performance.urgentTasks
-                                             : performance.tasks;
+    if (buttonEvent >= 0 && !performance.machine.IsEnabled(*this))
+        return;
+    auto& tasks = event == TovixSWF::ClipInitialize || event == TovixSWF::ClipConstruct
+                      ? performance.urgentTasks
+                      : performance.tasks;
     if (button && (buttonEvent >= 0 || event == TovixSWF::ClipKeyPress) &&
         performance.Spend(button->scripts.size())) {
         for (const TovixSWF::EventScript& script : button->scripts)

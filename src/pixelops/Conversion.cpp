@@ -46,8 +46,11 @@ Colour LayOver(Colour colour, unsigned alpha, Colour ground) {
 template <class Colour>
 bool FlattenColours(const View& to, const View& from, Colour ground) {
     const auto flatten = [ground](Colour* colours, int count, int, int) {
-        for (int i = 0; i < count; ++i)
-            colours[i] = LayOver(colours[i], Channel(colours[i], 3), ground) | alphaBits<Colour>;
+        for (int i = 0; i < count; ++i) { // most pixels are opaque or clear
+            const unsigned alpha = Channel(colours[i], 3);
+            if (alpha != fullChannel<Colour>)
+                colours[i] = (alpha ? LayOver(colours[i], alpha, ground) : ground) | alphaBits<Colour>;
+        }
     };
     return ColourPass<Colour>(to, from, CommonArea(to, from), flatten, ReadAsSeen<Colour>);
 }

@@ -993,6 +993,17 @@ TEST(MovieOptions, SnippetsFillInTheirParameters) {
     snippet.GetParams()->front().value = u"5";
     EXPECT_EQ(snippet.GetCode(), u"f([{TEXT|p|5||a|b}], [{TEXT|p|5||}]); [{open");
 
+    for (const CString source : {u"f([{x:1}, {x:2}]); trace('[{a}]');", u"a = [{}]; b = [{x: y | z}];",
+                                 u"a = [{'b|c': 1}, {[{}]}, [{"}) {
+        snippet.SetCode(source);
+        EXPECT_TRUE(snippet.CanDefault());
+        EXPECT_EQ(snippet.GenerateCode(nullptr), source);
+        EXPECT_EQ(snippet.GetCode(), source);
+    }
+    snippet.SetCode(u"a = [{n: [{TEXT|n|1||}]}, {n: '[{TEXT|m|2||}]'}]");
+    EXPECT_EQ(snippet.GetParams()->size(), 2u);
+    EXPECT_EQ(snippet.GenerateCode(nullptr), u"a = [{n: 1}, {n: '2'}]");
+
     MovieExport movie;
     WriteFile(movie.folder.Path("a.wav"), MakeWave(11025, 10));
     const CString path = movie.folder.Name("a.wav");

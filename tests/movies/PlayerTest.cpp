@@ -562,13 +562,60 @@ TEST(Player, TimersFollowTheClockAndDatesCount) {
     EXPECT_EQ(played.traces, "1,28,23,3600000|50|tick|120|true|160|tick|210|400|500|");
 }
 
+// Whatever the clock says: stills and films of a movie are the same everywhere.
+TEST(Player, AdvancedFramesCountTheirOwnTime) {
+    const TempFolder folder;
+    WriteFile(folder.Path("a"), *TovixSWF::Write(ScriptedMovie(
+                                    "n = 0; t = getTimer(); setInterval(function () { ++n }, 100);"
+                                    "onEnterFrame = function () { trace(n + ' ' + (getTimer() - t)) }")));
+    std::string      last;
+    TCShockwaveFlash player(CSize(100, 100));
+    player.OnTrace([&](const CString& text) { last = ToUtf8(text); });
+    ASSERT_TRUE(player.put_Movie(folder.Name("a")));
+    player.Advance(60);
+    EXPECT_EQ(last, "20 2000");
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    player.Update();
+    EXPECT_GE(std::stoi(last.substr(3)), 2000);
+}
+
 TEST(Player, TellsOnceWhatItLacks) {
     std::string log;
     Host().log = [&](std::string_view line) { log.append(line).append("|"); };
-    const PlayedMovie played(ScriptedMovie("s = new Sound(); s.start(); new Sound(this); trace(1)"));
-    Host().log = nullptr;
-    EXPECT_EQ(played.traces, "1|");
+    const PlayedMovie played(ScriptedMovie(
+        "s = new Sound(); s.start(); new Sound(this); trace(1); o = {watch: function () { trace(2) }};"
+        "o.watch(); _global.transform = 3; trace(transform); new flash.geom.Matrix()"));
+    EXPECT_EQ(played.traces, "1|2|3|");
     EXPECT_EQ(std::ranges::count(log, '|'), 1) << log;
+    log.clear();
+    const PlayedMovie lacking(ScriptedMovie(
+        "for (i = 0; i < 2; ++i) { new flash.geom.Point(1, 2); new flash.geom.Rectangle(); this.transform;"
+        "this._droptarget; o = {}; o.watch('a'); o.addProperty('b'); Object.registerClass('c', o);"
+        "(function () { super.d() })() } trace(4)"));
+    Host().log = nullptr;
+    EXPECT_EQ(lacking.traces, "4|");
+    EXPECT_EQ(std::ranges::count(log, '|'), 7) << log;
+}
+
+TEST(Player, ReducedPicturesAreAsSharpAsTheyCanBe) {
+    TovixSWF::Pixels stripes{CSize(300, 2), {}};
+    for (int i = 0; i < 600; ++i)
+        stripes.bgra.insert(stripes.bgra.end(), {BYTE(i / 3 % 2 * 255), 0, 0, 255});
+    TovixSWF::Movie movie = ScriptedMovie("");
+    movie.characters[1]   = TovixSWF::Pack(stripes);
+    movie.characters[2] =
+        Box(300, 50, {.kind = TovixSWF::Fill::Picture, .matrix = T2DLtScale(20, 500), .bitmap = 1});
+    for (const auto& [scale, least] : {std::pair(2 / 3., 255), {0.6, 200}, {0.34, 190}}) {
+        movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .matrix = T2DLtScale(scale, 1)}};
+        PlayedMovie played(movie);
+        const auto  picture = Picture(played);
+        int         darkest = 255, lightest = 0;
+        for (int x = 2; x < 98; ++x) {
+            darkest  = std::min<int>(darkest, PixelOf(*picture, x, 25) & 255);
+            lightest = std::max<int>(lightest, PixelOf(*picture, x, 25) & 255);
+        }
+        EXPECT_GE(lightest - darkest, least) << scale;
+    }
 }
 
 TEST(Player, TellsWhyAMovieIsNotPlayedWhole) {
@@ -581,14 +628,27 @@ TEST(Player, TellsWhyAMovieIsNotPlayedWhole) {
     WriteFile(folder.Path("packed"), packed);
     std::string log;
     Host().log = [&](std::string_view line) { log.append(line.substr(line.rfind('/') + 1)).append("|"); };
+    for (const int miscounted : {-1, 1, 100}) {
+        TovixSWF::Bytes other = movie;
+        other[4] += BYTE(miscounted);
+        WriteFile(folder.Path("whole" + std::to_string(miscounted)), other);
+        EXPECT_FALSE(TovixSWF::ReadFile(folder.Name("whole" + std::to_string(miscounted)))->damaged)
+            << miscounted;
+    }
     for (const char* name : {"whole", "cut", "packed", "missing"}) {
         TCShockwaveFlash player(CSize(100, 100));
         EXPECT_EQ(player.put_Movie(folder.Name(name)), log.empty() || name == std::string("cut"));
     }
+    TovixSWF::Bytes newer                     = movie;
+    constexpr BYTE  attributes[]              = {0x44, 0x11, 0};
+    std::ranges::search(newer, attributes)[2] = 8;
+    WriteFile(folder.Path("newer"), newer);
+    EXPECT_TRUE(TCShockwaveFlash(CSize(100, 100)).put_Movie(folder.Name("newer")));
     Host().log = nullptr;
     EXPECT_EQ(log, "cut is not played whole: it is damaged or cut off|"
                    "packed cannot be played as a movie: it is packed by LZMA, which is not read|"
-                   "missing cannot be played as a movie: there is no such file|");
+                   "missing cannot be played as a movie: there is no such file|"
+                   "newer has scripts in the newer byte code, which our player does not run|");
 }
 
 TEST(Player, FiresTheEventsOfClipsAndButtons) {
@@ -634,6 +694,13 @@ TEST(Player, FiresTheEventsOfClipsAndButtons) {
     EXPECT_EQ(PixelOf(*Picture(looks), 5, 5), 0u);
     looks.MoveMouse({100, 100});
     EXPECT_EQ(PixelOf(*Picture(looks), 5, 5), 0xFFFF0000);
+
+    movie.timeline.frames[0].scripts = {
+        Compiled("b.enabled = false; b.onRelease = function () { trace(this._name) }")};
+    PlayedMovie off(movie);
+    EXPECT_EQ(gestures(off), "");
+    off.MoveMouse({100, 100});
+    EXPECT_EQ(PixelOf(*Picture(off), 5, 5), 0u);
 }
 
 TEST(HostilePlayer, SpritesThatHoldThemselvesAndEndlessJumpsEnd) {
@@ -845,6 +912,29 @@ TEST_F(OffScreenThreads, ClientsGetFramesWithAlphaAndAClickActs) {
     manager.HandleClick(clear, {10, 10});
     EXPECT_TRUE(PumpUntil([&] { return PixelOf(*two.frames[clear], 30, 30) == 0xFF00FF00; }));
     EXPECT_EQ(PixelOf(*one.frames[backed], 30, 30), 0xFFFF8000);
+}
+
+// A client that takes long gets fewer samples, but its frame goes on at the window's rate.
+TEST_F(OffScreenThreads, WindowsDrawWhileClientsAreSlow) {
+    TovixSWF::Movie movie = ScriptedMovie("");
+    movie.characters[1]   = Box(100, 100, {.colour = green});
+    for (int i = 0; i < 30; ++i)
+        movie.timeline.frames.push_back(
+            {.changes = {Place{.depth = 1, .move = i > 0, .id = 1, .matrix = At(i, 0)}}});
+    WriteFile(folder.Path("moves.swf"), *TovixSWF::Write(movie));
+    Client client;
+    client.onFrame    = [] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); };
+    const unsigned id = manager.RenderFile(client, {folder.Name("moves.swf"), {}}, size, nullptr);
+    ASSERT_TRUE(PumpUntil([&] { return client.batches == 1; }));
+    int  changes = 0;
+    auto before  = std::vector<BYTE>();
+    PumpUntil([&] {
+        const TovixPixels::View view = client.frames[id]->GetView();
+        const std::vector<BYTE> now(view.Row(25), view.Row(25) + 4 * 50);
+        changes += now != std::exchange(before, now);
+        return client.batches == 3;
+    });
+    EXPECT_GT(changes, 6);
 }
 
 TEST_F(OffScreenThreads, ClientsComeAndGoWhileFramesFlow) {
