@@ -68,6 +68,7 @@ function(tovix_link_rooms library)
         COMMAND sh ${PROJECT_SOURCE_DIR}/cmake/variables.sh ${CMAKE_NM} ${list})
     target_link_options(${library} PRIVATE LINKER:--dynamic-list=${list} LINKER:--no-undefined
         LINKER:--wrap=__cxa_atexit # platform/base/ProcessEnd.h
+        LINKER:-z,nodelete # its single instances and sleeping threads stay until the process ends
         LINKER:-z,pack-relative-relocs) # vtables alone have 55,000, which every start reads
     target_compile_features(${library} PUBLIC cxx_std_20)
     target_include_directories(${library} PUBLIC

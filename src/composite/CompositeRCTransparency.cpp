@@ -365,7 +365,7 @@ auto CCompositeRC::GetGround() const -> Ground {
     const auto  thisGo  = std::min(first + goCovers, last);
     const auto  touches = [&](const CRect& earlier) { return !Intersection(earlier, drawn).IsRectEmpty(); };
     const auto  holds   = [&](const CRect& earlier) {
-        return earlier != drawn && Intersection(earlier, drawn) == drawn;
+        return earlier != drawn && !drawn.IsRectEmpty() && Intersection(earlier, drawn) == drawn;
     };
     return {std::any_of(thisGo, last, holds), std::any_of(first, thisGo, touches)};
 }

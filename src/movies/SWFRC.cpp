@@ -158,14 +158,17 @@ CSize CSWFRC::GetTransparentBitmapSize(const CRect& rect, double) const {
     return GetPixels(GetCurrentTransform().ApplyToMaxRect(rect)).Size();
 }
 
-// An object may move onto the stage later, and the camera back from it. But what runs far off in all
-// directions would cost a bitmap many times the stage.
-CRect CSWFRC::GetDeviceClipRect() const {
-    constexpr int stagesBeside = 3;
-    CRect         around       = page;
-    around.InflateRect(stagesBeside * page.Width(), stagesBeside * page.Height());
+CRect CSWFRC::GetStageAnd(int stagesBeside) const {
+    const auto beside = [&](int length) { return Clamp<int>(int64_t(stagesBeside) * length); };
+    CRect      around = page;
+    around.InflateRect(beside(page.Width()), beside(page.Height()));
     return around;
 }
+
+// An object may move onto the stage later, and the camera back from it: credits and panoramas come from far.
+// But what runs far off in all directions would cost endless dashes, and a bitmap many times the stage.
+CRect CSWFRC::GetDeviceClipRect() const { return GetStageAnd(50); }
+CRect CSWFRC::GetShownArea() const { return GetStageAnd(3); }
 
 PictureLimit CSWFRC::GetPictureLimit() const { return playersLimit; }
 

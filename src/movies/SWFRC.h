@@ -79,6 +79,7 @@ protected:
 
     double GetVisiblePixels() const override { return 1. / CSWFDevice::unitsPerTwip; } // a file has no finer
 
+    CRect        GetShownArea() const override;
     PictureLimit GetPictureLimit() const override;
 
     RoadRules        GetRoadRules(bool isCurve) const override;
@@ -102,6 +103,7 @@ private:
         bool inThisFrame = true, isForOneFrame = false;
     };
 
+    CRect  GetStageAnd(int stagesBeside) const;
     CRect  GetPixels(const CRect& onDevice) const;
     double Tween(const MotionTransform&, double time, FlashTweenEnvelope, double start, double end);
     int    GetRotation(const MotionTransform&, double time, double pathAngle);

@@ -262,10 +262,11 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
         const auto greys = MakeGreysOfPlate(*given);
         return greys && DrawBitmap(greys.get(), rect, transform, paint, nullptr);
     }
-    paint = paint ? paint : CGDIBrush::GetNull();
+    paint           = paint ? paint : CGDIBrush::GetNull();
+    const auto mode = paint->GetBlendMode() == Fill::Normal ? pictureMode : paint->GetBlendMode();
     if (IsCMYK() && !IsPlate(GetDrawMode()) && paint->IsNone() && IsGreyPicture(given->GetView()) &&
-        GetGreyRule(paint->GetBlendMode(), 255, BurntPaper::TurnsBlack) != GreyRule::BlackInk) {
-        const auto inks = MakeNeutralCopy(*given, paint->GetBlendMode());
+        GetGreyRule(mode, 255, BurntPaper::TurnsBlack) != GreyRule::BlackInk) {
+        const auto inks = MakeNeutralCopy(*given, mode);
         return inks && DrawBitmap(inks.get(), rect, transform, paint, nullptr);
     }
     const PDFImageSettings* const settings = GetPDFImageSettings(given);

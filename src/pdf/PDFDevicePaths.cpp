@@ -366,7 +366,8 @@ void CPDFDevice::ApplyPaint(const CAttributeBundle& paint, bool stroke) {
     TovixPDF::Effects& effects = GetContent().GetEffects();
     if (opacity == 255 || TC_VERIFY(CanAlphaTransparency()))
         (stroke ? effects.strokeOpacity : effects.fillOpacity) = BYTE(opacity);
-    const bool overprints = MultipliesByOverprint(*paint.GetFill(), !stroke);
+    // A fill that multiplies is the outline of a line here: real ones have become pictures.
+    const bool overprints = MultipliesByOverprint(*paint.GetFill(), false);
     effects.overprint |= overprints;
     ApplyBlendMode(overprints ? Fill::Normal : paint.GetBlendMode());
 }

@@ -180,6 +180,15 @@ TEST_F(Eps, AUserWhoCancelsIsNotAskedAgainByEveryDrawing) {
     EXPECT_EQ(questions, 2);
     EXPECT_FALSE(Import("plain.eps", true));
     EXPECT_EQ(questions, 3);
+
+    const Setting agreeing(Host().dialog, [&](std::any&, int) { return ++questions, true; });
+    const auto    chosen = boost::dynamic_pointer_cast<BitmapResource>(Import("plain.eps", false));
+    EXPECT_TRUE(chosen->GetBitmap(true));
+    EXPECT_EQ(questions, 4);
+    BitmapResource duplicate(*chosen);
+    duplicate.Unload();
+    EXPECT_TRUE(duplicate.GetBitmap(true));
+    EXPECT_EQ(questions, 4);
 }
 
 TEST_F(Eps, FilesImportByTheirPaths) {

@@ -364,6 +364,25 @@ TEST(MovieExport, LinesFarBeyondTheStageAndEndlessRunsEndSoon) {
     EXPECT_TRUE(movie.context.HadError());
 }
 
+TEST(MovieExport, DashedLinesScrollInFromFarBelow) {
+    MovieExport     movie;
+    MotionTransform up;
+    up.startY = up.endY = -2000 * MoviePixel;
+    movie.Object(0, up, [](CRenderContext& on) {
+        const CFillSolid       ink(RGB(200, 0, 0));
+        const CLineStyleDashed dashed(4 * MoviePixel, 300, 100);
+        const CPenSession      pen(&on, CGDIPen(&ink, &dashed));
+        on.LineTo(InPixels(0, 2050, 0, 0).TopLeft(), InPixels(100, 2050, 0, 0).TopLeft());
+    });
+    movie.Show();
+    movie.Save();
+    const auto played = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
+    int        red    = 0;
+    for (int x = 0; x < 100; ++x)
+        red += GetColour(*played, x, 50) == RGB(200, 0, 0);
+    EXPECT_NEAR(red, 75, 10);
+}
+
 TEST(MovieExport, PicturesAreNoLargerThanPlayersTake) {
     constexpr CRect page = InPixels(0, 0, 1500, 15);
     MovieExport     movie(page);

@@ -667,6 +667,31 @@ TEST_F(Pages, ALargeTranslucentGroupIsOnePicture) {
     EXPECT_GT(RedOf(ColourAt(*seen, 200, 150)), 250);
 }
 
+TEST_F(Pages, ALargePictureThatBlendsIsOneInItsOwnPixels) {
+    settings.colourSpace  = ColourSpace::Cmyk;
+    settings.transAreaDpi = 72;
+    const auto picture    = MakePtr<CLtBitmap>(CSize(2400, 2400), 24);
+    picture->Clear(0x808080);
+    CFillNone  plain, multiplied;
+    CFillSolid ink(RGB(0, 0, 200));
+    multiplied.SetBlendMode(Fill::Multiply);
+    ink.SetBlendMode(Fill::Multiply);
+    const CTransparencyFlat half(BYTE(128));
+    for (const CGDIBrush& brush :
+         {CGDIBrush(&plain, &half), CGDIBrush(&multiplied, nullptr), CGDIBrush(&ink, &half)}) {
+        PublishTree([&](IRenderTarget& target) {
+            target.DrawBitmap(picture.get(), Points(10, 10, 290, 290), &brush, nullptr,
+                              RenderTargetBitmapQuality::Bicubic);
+        });
+        EXPECT_EQ(Ask("pdfimages -list %s | tail -n +3 | awk '{print $4, $5}'"), "2400 2400 ");
+        const auto seen = Ghostscript(path, 72, 1, 1);
+        for (int at = 15; at < 285; ++at) {
+            EXPECT_EQ(ColourAt(*seen, at, 20), ColourAt(*seen, 15, 20)) << at;
+            EXPECT_EQ(ColourAt(*seen, 20, at), ColourAt(*seen, 15, 20)) << at;
+        }
+    }
+}
+
 TEST_F(Pages, EnlargedPicturesAreSmoothWhereTheHostAsksForIt) {
     CLtBitmap two(CSize(2, 1), 24);
     std::fill_n(two.GetView().Row(0), 6, 0);

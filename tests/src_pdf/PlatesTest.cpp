@@ -284,6 +284,23 @@ TEST_F(PdfPlates, FullSpotColoursThatMultiplyStayShapesWhereNothingBlends) {
                 EXPECT_EQ(InkAt(*GetPlate("Varnish"), 100, 70), 255) << where;
             }
         }
+
+    // Lines that reach the file as outlines
+    CLineStyleSolid twin(12'000), arrow(8'000);
+    twin.SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
+    arrow.SetFinishLineEnd(LineEnd::TriangularArrowFilled);
+    for (const CLineStyle* const style : {&twin, &arrow}) {
+        PublishTree([&](IRenderTarget& target) {
+            target.DrawRectangle(Points(20, 20, 200, 130), MakePtr<CGDIBrush>(&black).get(), nullptr);
+            target.DrawLine(Points(40, 40, 0, 0).TopLeft(), Points(300, 40, 0, 0).TopLeft(),
+                            MakePtr<CGDIPen>(cut.get(), nullptr, style).get());
+        });
+        EXPECT_THAT(Source(), Not(HasSubstr("/Subtype /Image")));
+        Separate();
+        const int y = style == &twin ? 36 : 40;
+        EXPECT_EQ(InkAt(*GetPlate("Black"), 100, y), 255);
+        EXPECT_EQ(InkAt(*GetPlate("Cut"), 100, y), 255);
+    }
 }
 
 TEST_F(PdfPlates, OfTooManySpotColoursInAPictureTheFirstAndThoseWithoutInkStay) {

@@ -393,12 +393,18 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     const CColour*   recolour =
         action & DeviceBitmapAction::Recolour && !brush.IsNone() ? brush.GetFill()->GetLastColour() : nullptr;
 
-    const TovixPixels::View  drawn = GetDrawnPixels(source);
-    const CRect              whole = source.GetClipRect();
-    const T2DLtGeneral       place(node->GetRect(), whole);
-    const std::vector<CRect> tiles =
-        GetDeviceTiles(source.IsCMYK() || IsCMYK(node), whole); // by the larger of what it is and will be
-    if (tiles.size() > 1 && brush.IsTransparent())              // readers would paint common edges twice
+    const TovixPixels::View drawn = GetDrawnPixels(source);
+    const CRect             whole = source.GetClipRect();
+    const T2DLtGeneral      place(node->GetRect(), whole);
+
+    // Where tiles meet, readers paint the pixels twice. So what lets the page through is in one piece.
+    constexpr double mostInOnePiece = 2e8; // pixels: line art of A4 at 1200 dpi, in 1 GB
+    const bool       blends         = brush.IsTransparent() || brush.GetBlendMode() != Fill::Normal;
+    const bool       inOne =
+        (blends || drawn.HasTransparency()) && double(whole.Width()) * whole.Height() <= mostInOnePiece;
+    const bool               inInks = source.IsCMYK() || IsCMYK(node); // the larger of what it is and will be
+    const std::vector<CRect> tiles  = inOne ? std::vector{whole} : GetDeviceTiles(inInks, whole);
+    if (tiles.size() > 1 && blends)
         return OutputAsRaster(node, false);
     CFillNone colourless;
     colourless.SetBlendMode(brush.GetBlendMode());
