@@ -131,7 +131,7 @@ public:
     const CBitmap* GetAlpha() const override;
     CBitmap*       GetAlpha(bool create) override;
 
-    bool  SetAlpha(CBitmap*) override;
+    bool  SetAlpha(CBitmap*) override; // makes room for it: 32 bits, but 16 for greys without a palette
     bool  SetBitmapAlpha(const CLtBitmap*);
     bool  SetBitmapAlpha(const CMemoryBitmap*);
     bool  SetBitmapAlphaFade(const CLtBitmap* other, BYTE fade, const CRect* = nullptr); // a bitwise AND
