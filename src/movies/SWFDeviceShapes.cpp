@@ -124,8 +124,7 @@ bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
 // Players draw the line of a shape over its fill, blend the two as one, and make a line equally wide on all
 // sides. Some paint a translucent line twice where it crosses itself, so that goes in as its outline.
 bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) const {
-    if (GetPaperTexture() || (brush && context->IsFlattened(*brush)) ||
-        (pen && context->IsFlattened(*pen)))
+    if (GetPaperTexture() || (brush && context->IsFlattened(*brush)) || (pen && context->IsFlattened(*pen)))
         return false;
     if (pen && !pen->IsNone() &&
         (IsStretched() || (brush && !brush->IsNone() &&
