@@ -112,8 +112,9 @@ void ChooseCompression(tagExportInfo& settings, int compression, bool isIndex) {
 
 // Greys with alpha, which no filter offers, though some write them: as colours they would print in four inks.
 bool WritesGreysWithAlpha(const Filter& filter, const CBitmap& bitmap) {
-    return bitmap.GetColourOrder() == Kernel::ColourOrder::GreyAlpha &&
-           TovixIMG::Codec::Find(filter.GetGuid()) && KeepsShades(bitmap, filter.GetGuid());
+    const TovixIMG::Codec* const codec = TovixIMG::Codec::Find(filter.GetGuid());
+    return bitmap.GetColourOrder() == Kernel::ColourOrder::GreyAlpha && codec &&
+           codec->CanHold(TovixIMG::PictureOf(bitmap)) && KeepsShades(bitmap, filter.GetGuid());
 }
 
 void TakeSize(tagExportInfo& settings, const CBitmap& bitmap) {

@@ -59,6 +59,9 @@ TEST_F(Export, AlphaSurvivesWhereTheFormatHoldsIt) {
             ASSERT_FALSE(colours.empty());
             for (int third = 0; third < 3; ++third)
                 EXPECT_NEAR(Channel(colours[7 + 15 * third], 3), alphas[i][third], 1); // 16 bits are rounded
+            if (alphas[i][1] == 255) {
+                EXPECT_GE(Channel(colours[22], 1), 127u); // half of it white
+            }
             if (alphas[i++][2] == 255) {
                 EXPECT_GE(Channel(colours[40], 1), 250u); // on white
             }
