@@ -52,6 +52,10 @@ bool SaveWith(FilterManager& manager, Filter* filter, Target& target, const CBit
     if (IsWide(bitmap->GetIteratorType()) && (format == FormatId::Jpeg2000 || format == FormatId::HdPhoto))
         SaveRequest::TellLoss("it has 16 bits a channel, and gets 8");
 
+    if (IsInk(bitmap->GetIteratorType()) && !Kernel::IsCMYK(settings.pixelFormat) &&
+        TovixICM::Space(bitmap->GetProfile()) != TovixICM::Signature("CMYK"))
+        SaveRequest::TellLoss("its inks have no profile, and get the colours of a plain formula");
+
     CPtr<const CBitmap> onScreen;
     if (!caps.profile && settings.profile) {
         onScreen         = ToScreenColours(*bitmap, CColourProfile::OpenProfile(settings.profile));

@@ -506,9 +506,11 @@ TEST_F(Export, TheLogTellsOnceWhyNothingWasSaved) {
     refuses(filters.Save(photo.get(), shop.Name("file/a.png")), "A file is not written: .*/file/a.png");
     refuses(filters.Save(filters.ImportFilterFromGuid(FormatId::Pcx), file, photo.get(), &settings),
             "its format is only read");
-    EXPECT_TRUE(filters.Save(photo.get(), shop.Name("a.png")));
-    Host().log = nullptr;
+    EXPECT_TRUE(filters.Save(photo.get(), shop.Name("a.png")) && filters.Save(&inks, shop.Name("a.tif")));
     EXPECT_EQ(log, "");
+    EXPECT_TRUE(filters.Save(&inks, shop.Name("a.png")));
+    Host().log = nullptr;
+    EXPECT_THAT(log, testing::MatchesRegex(".*/a.png is not saved whole: its inks have no profile[^|]*[|]"));
 }
 
 TEST_F(Export, PicturesInsideTrees) {
