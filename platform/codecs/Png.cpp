@@ -115,6 +115,10 @@ private:
         if (png_get_io_state(png) & PNG_IO_CHUNK_HDR && !StartsWith({to + 4, 4}, "IDAT") &&
             png_get_uint_32(to) > input.bytes.size() - input.position)
             png_error(png, "A chunk beyond the end");
+        // Pixels are read in pieces of this size: of a cut file, down to its last byte.
+        constexpr uint64_t usual = 8192;
+        png_set_compression_buffer_size(png,
+                                        std::clamp<uint64_t>(input.bytes.size() - input.position, 1, usual));
     }
 
     // Without a profile, levels are taken for those of sRGB. Of a file that says they are others, as those of

@@ -96,7 +96,7 @@ TEST(Fronts, NamedFilesAreWholeOrAbsent) {
     ASSERT_TRUE(LibPNG::Load(shop.Name("a.png"), &read));
     EXPECT_TRUE(read == original);
 
-    shop.Run("head -c 300 a.png > cut.png && mkfifo pipe && touch nothing");
+    shop.Run("head -c 60 a.png > cut.png && mkfifo pipe && touch nothing");
     for (const char* name : {"cut.png", "pipe", "nothing", "absent", "."}) {
         EXPECT_FALSE(LibPNG::Load(shop.Name(name), &empty)) << name;
         EXPECT_FALSE(empty.IsValid());

@@ -152,6 +152,11 @@ TEST_F(ForeignFiles, CutFilesGiveTheRowsThatTheyHave) {
              "/usr/bin/python3 -c 'from PIL import Image; "
              "Image.open(\"a.png\").convert(\"RGB\").save(\"a.tif\")'");
     EXPECT_NE(png.Decode(Bytes(shop.Get("woven.png")).first(20'000)).value_or(Picture()).loss, "");
+    const File small = shop.Get("rgb.png"); // less than what is read at once
+    ASSERT_LT(small.size(), 8192u);
+    const Picture most = png.Decode(Bytes(small).first(small.size() * 3 / 4)).value_or(Picture());
+    ASSERT_FALSE(most.view.IsEmpty());
+    EXPECT_EQ(Difference({RowsOf(most.view, 0, 20)}, {RowsOf(png.Decode(small)->view, 0, 20)}), 0);
     for (const auto& [codec, name] : {std::pair(&jpeg, "a.jpg"), {&png, "a.png"}, {&tiff, "a.tif"}}) {
         SCOPED_TRACE(name);
         const File    file  = shop.Get(name);

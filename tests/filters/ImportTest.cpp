@@ -231,7 +231,7 @@ TEST_F(Import, Previews) {
     EXPECT_EQ(Filter::NearestSubsampleIndex({200, 200}, {100, 100}), 0);
 
     shop.Run("convert -size 400x200 xc:red -colorspace CMYK JPEG:inks.png; convert photo.png a.jp2; "
-             "convert -size 30x30 xc:red xc:blue xc:lime a.gif; head -c 200 photo.png > cut.png; "
+             "convert -size 30x30 xc:red xc:blue xc:lime a.gif; head -c 60 photo.png > cut.png; "
              "head -c -10 a.gif > cut.gif");
     for (const auto& [name, count] :
          {std::pair("inks.png", 1u), {"a.gif", 3u}, {"cut.gif", 2u}, {"a.jp2", 0u}, {"cut.png", 0u}}) {

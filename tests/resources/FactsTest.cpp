@@ -157,7 +157,7 @@ TEST_F(Facts, TheLogTellsWhyAResourceOrADocumentIsNotRead) {
     CMetafile sign;
     sign.CloseDC(sign.CreateDCW(CRect(0, 0, 100, 100), 100, {}, {}, false));
     sign.ToDisk(Name("sign.wmf"), 0);
-    Run("echo text > letter; (head -c 18 sign.wmf; cat letter) > cut.wmf; head -c 2000 photo.png > cut.png; "
+    Run("echo text > letter; (head -c 18 sign.wmf; cat letter) > cut.wmf; head -c 60 photo.png > cut.png; "
         "head -c -50 doc.zip > cut.zip");
 
     bool (*const picture)(const CString&)  = Creates<BitmapResource>;
