@@ -3,6 +3,7 @@
 #include "platform/base/Verify.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/ColourChain.h"
+#include "src/filters/Refusal.h"
 #include "src/resources/Formats.h"
 
 #include <algorithm>
@@ -184,8 +185,9 @@ bool BitmapResource::UpdateLinked() {
 }
 
 bool BitmapResource::ConvertToEmbedded() {
-    const Use use(*this);
-    return EmbedVerifiedFile();
+    const Use            use(*this);
+    const PictureRequest request;
+    return EmbedVerifiedFile() || request.RefuseContent(fileName, WhyOtherKind());
 }
 
 bool BitmapResource::Load(int id, const char* type, const CString& name, HINSTANCE module) {

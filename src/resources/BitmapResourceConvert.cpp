@@ -6,6 +6,7 @@
 #include "src/bitmaps/PictureCodecs.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
+#include "src/filters/Refusal.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
 
@@ -236,7 +237,10 @@ bool BitmapResource::ConvertResourceTo(const CString& path, const GUID& target, 
     const Change         change(*this);
     FilterManager* const filters = FilterManager::GetInstance();
     const FullPicture    full    = GetFullPicture();
-    return filters && full.bitmap && filters->Save(full.bitmap.get(), path, target, -1, compression, false);
+    const SaveRequest    request(path);
+    if (!full.bitmap)
+        return SaveRequest::Refuse("nothing can be read of " + ToUtf8(CString(fileName)));
+    return filters && filters->Save(full.bitmap.get(), path, target, -1, compression, false);
 }
 
 bool BitmapResource::CopyResourceTo(const CString& destination, CFileException* sourceError,

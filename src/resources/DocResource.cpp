@@ -225,9 +225,10 @@ bool DocResource::ConvertToEmbedded() { return ReadFileAgain(true); }
 
 // Whatever a kind keeps of an embedded picture, a copy keeps too, until the file has proved good.
 bool DocResource::ReadFileAgain(bool embed) {
-    const bool found = fileName.IsRegularFile();
+    const PictureRequest request;
+    const bool           found = fileName.IsRegularFile();
     if (!found && (embedded || embed))
-        return false;
+        return found || request.RefuseContent(fileName, {});
     const bool              deletes = std::exchange(deleteFileOnDestruct, false);
     const CPtr<DocResource> before  = embedded || embed ? Clone() : nullptr;
     const StoredBytes       bytes   = original;
@@ -251,7 +252,7 @@ bool DocResource::ReadFileAgain(bool embed) {
     if (before)
         before->manager = nullptr; // which never knew of it
     deleteFileOnDestruct = deletes;
-    return loaded;
+    return loaded || request.RefuseContent(fileName, WhyOtherKind());
 }
 
 bool DocResource::NeedUpdate() const {

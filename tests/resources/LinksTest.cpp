@@ -116,7 +116,14 @@ TEST_F(Links, ARewrittenFileIsReadAgainAndAMissingOneKeepsThePicture) {
     EXPECT_EQ(source.m_cause, CFileException::fileNotFound);
     EXPECT_EQ(target.m_cause, CFileException::genericException);
 
-    EXPECT_FALSE(picture->UpdateLinked());
+    std::string log;
+    {
+        const Setting logging(Host().log, [&](std::string_view line) { log.append(line) += "|"; });
+        EXPECT_FALSE(picture->UpdateLinked() || picture->ConvertToEmbedded() ||
+                     picture->ConvertResourceTo(Name("b.png"), FormatId::Png, 0));
+    }
+    const std::string lost = "[^|]*/a.png is not imported: there is no such file[|]";
+    EXPECT_THAT(log, testing::MatchesRegex(lost + lost + "[^|]*/b.png is not saved: [^|]*/a.png[|]"));
     Run("mv away a.png");
     EXPECT_TRUE(picture->GetBitmap(true));
     EXPECT_TRUE(picture->ConvertToEmbedded() && picture->IsEmbedded());
