@@ -8,7 +8,8 @@
 //         TovixIMG::LibPNG::Save(&photo, u"photo.png");
 //
 // Pixels come as they are stored: a phone's photograph may lie on its side, and its profile stays behind.
-// FilterManager::Load (Filters.h) sees to both.
+// FilterManager::Load (Filters.h) sees to both. Nor does Load tell that a file is cut short, whose rest is
+// grey: FilterManager logs it, and GetDamagedFile of its bitmap names the file.
 //
 // Codec::Recognise tells a file's kind by its bytes, and a Codec works on pixel views without any bitmap.
 

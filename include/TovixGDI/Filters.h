@@ -12,6 +12,8 @@
 // WMF and EMF are drawings, which MetafileResource and EnhMetafileResource read. Load and Import tell the log
 // why they fail.
 //
+// In GIF and BMP a grey picture has 256 greys, whatever depth is asked for: for fewer, save with settings.
+//
 // When saving with settings: of TIFF's compressions by index, 0 is none, 1 LZW and 2 PackBits. Among
 // palettes, FloydSteinberg dithers so that one sees it; Ordered hardly does. A target file size is kept by HD
 // Photo alone. The resolution that is written is the bitmap's.
