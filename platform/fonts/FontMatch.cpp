@@ -2,6 +2,7 @@
 
 #include "platform/fonts/FontEngine.h"
 
+#include "platform/base/ByteReader.h"
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/common/AskingThread.h"
@@ -280,6 +281,32 @@ private:
     std::set<std::string>              newerFonts;
 };
 
+// Of a file that is cut short the letters beyond its end would be missing without a word.
+bool IsCutShort(std::span<const BYTE> file) {
+    constexpr DWORD  collection = 0x74746366, plain[] = {0x00010000, 0x4F54544F, 0x74727565}; // OTTO, true
+    const ByteReader whole(file);
+    ByteReader       directory = whole;
+    DWORD            kind      = directory.BigU32();
+    if (kind == collection) {
+        directory.Take(8);
+        const DWORD first = directory.BigU32();
+        directory         = whole;
+        directory.Take(first);
+        kind = directory.BigU32();
+    }
+    if (std::ranges::find(plain, kind) == std::end(plain))
+        return false; // of another format
+    const int tables = directory.BigU16();
+    directory.Take(6);
+    for (int i = 0; i < tables && !directory.IsBad(); ++i) {
+        directory.Take(8);
+        const DWORD offset = directory.BigU32(), length = directory.BigU32();
+        if (whole.Part(offset, length).IsBad())
+            return true;
+    }
+    return directory.IsBad();
+}
+
 } // namespace
 
 FontFace::Ptr FontFace::Match(const LOGFONTW& font) {
@@ -318,6 +345,8 @@ bool IsMissing(const LOGFONTW& font) {
 }
 
 FontFace::Ptr LoadFontFile(std::span<const BYTE> file) {
+    if (IsCutShort(file))
+        return nullptr;
     return LoadFace(CopyIntoBlob({reinterpret_cast<const char*>(file.data()), file.size()}), {}, 0,
                     Symbols::None);
 }

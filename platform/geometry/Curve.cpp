@@ -55,9 +55,10 @@ struct Closeness {
     double rounding; // may turn a piece by as much over its length
 
     // The largest turns between two chords. One of a leaves a gap of w a^2 / 16 more at the edge of a line
-    // that is w wide; an end or a corner, which lies across the first chord, is off by w a / 4, and shows it
-    // sooner. Beyond a radian the gap grows fast: there, the mitre between two chords is a spike.
-    double inBend = std::min(std::sqrt(16 * tolerance / width), 1.0), atCorner = 2 * tolerance / width;
+    // that is w wide, which is seen as a corner long before it is a tolerance; an end or a corner, which lies
+    // across the first chord, is off by w a / 4, and shows it sooner. Beyond a radian the gap grows fast:
+    // there, the mitre between two chords is a spike.
+    double inBend = std::min(std::sqrt(4 * tolerance / width), 1.0), atCorner = 2 * tolerance / width;
 
     int GetSteps(const T2DDblPoint (&control)[4]) const {
         const T2DVector legs[] = {

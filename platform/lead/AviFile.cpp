@@ -19,6 +19,8 @@ constexpr DWORD Name(const char (&text)[5]) { return text[0] | text[1] << 8 | te
 
 size_t GetChunkSize(size_t length) { return chunkHeadSize + length + length % 2; }
 
+bool Refuse(const char* cause) { return TellUnsaved(std::runtime_error(cause)); }
+
 ByteWriter& PutChunk(ByteWriter& to, DWORD name, const ByteWriter& content) {
     return to.U32(name).U32(content.bytes.size()).Bytes(content.bytes);
 }
@@ -83,12 +85,15 @@ bool AviFile::Open(const CString& path, const TovixPixels::View& firstFrame, int
     movieSize  = 4; // its name
     lengths.clear();
 
-    isOpen = file.Open(path, CFile::modeCreate | CFile::modeWrite);
-    if (const std::vector<BYTE> head = MakeHead(); isOpen)
-        file.Write(head.data(), head.size());
-    return isOpen;
-} catch (const CFileException&) {
-    return false;
+    CFileException error;
+    isOpen = file.Open(path, CFile::modeCreate | CFile::modeWrite, &error);
+    if (!isOpen)
+        return TellUnsaved(error);
+    const std::vector<BYTE> head = MakeHead();
+    file.Write(head.data(), head.size());
+    return true;
+} catch (const CFileException& error) {
+    return TellUnsaved(error);
 }
 
 DWORD AviFile::GetChunkName() const { return compressor == Uncompressed ? Name("00db") : Name("00dc"); }
@@ -102,8 +107,10 @@ bool AviFile::Fits(const TovixPixels::View& frame) const { return HasFormat(Tovi
 
 bool AviFile::Write(const TovixPixels::View& frame) try {
     const std::vector<BYTE> packed = TovixPixels::ToDib(frame);
-    if (!isOpen || !HasFormat(packed))
+    if (!isOpen)
         return false;
+    if (!HasFormat(packed))
+        return Refuse("the frames of a film differ in size, depth or palette");
 
     Bytes             content = Bytes(packed).last(frameSize);
     TovixIMG::RawData picture;
@@ -112,9 +119,10 @@ bool AviFile::Write(const TovixPixels::View& frame) try {
         content = picture ? picture->GetBytes() : Bytes();
     }
     const size_t size = GetChunkSize(content.size());
-    if (content.empty() ||
-        file.GetPosition() + size + chunkHeadSize + (lengths.size() + 1) * indexEntrySize > INT32_MAX)
+    if (content.empty())
         return false;
+    if (file.GetPosition() + size + chunkHeadSize + (lengths.size() + 1) * indexEntrySize > INT32_MAX)
+        return Refuse("an AVI film holds no more than 2 GB");
 
     file.Write(ByteWriter().U32(GetChunkName()).U32(content.size()).bytes.data(), chunkHeadSize);
     file.Write(content.data(), content.size());
@@ -122,8 +130,8 @@ bool AviFile::Write(const TovixPixels::View& frame) try {
     lengths.push_back(DWORD(content.size()));
     movieSize += size;
     return true;
-} catch (const CFileException&) {
-    return false;
+} catch (const CFileException& error) {
+    return TellUnsaved(error);
 }
 
 // The index counts from the word "movi".
@@ -144,8 +152,8 @@ bool AviFile::Close() try {
     file.Close();
     isOpen = false;
     return true;
-} catch (const CFileException&) {
-    return false;
+} catch (const CFileException& error) {
+    return TellUnsaved(error);
 }
 
 } // namespace Lead

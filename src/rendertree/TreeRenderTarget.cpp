@@ -459,7 +459,10 @@ void TreeRenderTarget::DrawPictureBox(const CRect& rect, const CString& label, b
     const double       pixel = GetDeviceToWorldTransform().ApplyTo(1.0);
     CRect              box   = rect;
     box.NormalizeRect();
-    box = group->ApproximateClip(box, world.GetInverse(), pixel);
+    // Cut by areas alone: clip rectangles are the parts of a window that are redrawn.
+    for (const TreeNodeGroup* outer = group; outer; outer = outer->GetParent())
+        if (outer->AsClip() && outer->AsClip()->IsArea())
+            box = Intersection(box, outer->AsClip()->GetClipRect(world.GetInverse(), pixel));
     if (box == CRect())
         return;
 

@@ -119,7 +119,7 @@ TEST(Roads, AWideLineRoundASmallEllipseIsRound) {
                     distance =
                         std::min(distance, std::hypot(x + 0.5 - 100 - radii.cx / 1000 * std::cos(angle),
                                                       y + 0.5 - 100 - radii.cy / 1000 * std::sin(angle)));
-                if (std::abs(distance - 25) > 1.5) {
+                if (std::abs(distance - 25) > 0.95) {
                     for (const TovixPixels::View& view : {context.GetBitmap()->GetView(), target.View()})
                         ASSERT_EQ(view.Row(y)[4 * x + 1], distance < 25 ? 0 : 255)
                             << radii.cx << ' ' << x << ' ' << y;

@@ -322,9 +322,14 @@ TEST_F(OlderExport, AnAviFile) {
     const auto old = shop.Get("a.avi");
 
     // A frame of another size fails, until the user has taken it out.
-    int asked = 0;
+    int         asked = 0;
+    std::string log;
+    Host().log = [&](std::string_view text) { log += text; };
+    EXPECT_FALSE(filter->ExportAnimation(shop.Name("none/a.avi"), &frames, nullptr, &options));
     frames.push_back(HandleOf(CLtBitmap(CSize(37, 45), 24)));
     EXPECT_FALSE(filter->ExportAnimation(shop.Name("a.avi"), &frames, nullptr, &options));
+    Host().log = nullptr;
+    EXPECT_THAT(log, AllOf(HasSubstr("A file is not written: bad path: "), HasSubstr("differ in size")));
     EXPECT_EQ(shop.Get("a.avi"), old);
     {
         const User<AviCompressorDialog> cancelling([](AviCompressorDialog&) { return false; });

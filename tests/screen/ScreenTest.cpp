@@ -34,11 +34,15 @@ struct Document : RenderTargetDraw, CRenderer {
         recorded += dynamic_cast<TreeRenderTarget*>(context->GetRenderTarget()) != nullptr;
         if (before)
             before(*context);
-        page.Draw(*context->GetRenderTarget());
+        Draw(*context->GetRenderTarget());
+    }
+    void Draw(IRenderTarget& target) const {
+        page.Draw(target);
+        target.DrawPictureBox(CRect(20'000, 30'000, 220'000, 170'000), u"missing.png", true);
     }
     void DrawWithBackBuffer(RenderTargetContext* context, RenderTargetContext* back) override {
         Draw(context);
-        page.Draw(*back->GetRenderTarget());
+        Draw(*back->GetRenderTarget());
     }
 
     // Moves the shape or scrolls, and tells the screen.
@@ -209,7 +213,7 @@ TEST_F(Screens, DrawJoinedAreasInOneCallAndNothingBetweenThem) {
     for (const auto& [areas, calls] : cases) {
         Screen screen(document);
         screen.ClearInvalidAreas();
-        screen.target->Clear(CRGBColour(0x010101));
+        screen.target->Clear(CRGBColour(0x020102)); // no grey: the page has them all
         for (const CInvalidArea& each : areas)
             screen.AddInvalidArea(document.ToPage(each.area), each.combineWithNext);
         document.calls = 0;
@@ -218,7 +222,7 @@ TEST_F(Screens, DrawJoinedAreasInOneCallAndNothingBetweenThem) {
         for (int y = 0; y < window.bottom; ++y)
             for (int x = 0; x < window.right; ++x)
                 ASSERT_EQ(
-                    PixelOf(*screen.target->GetBitmap(), x, y) != (Pixel{1, 1, 1, 255}),
+                    PixelOf(*screen.target->GetBitmap(), x, y) != (Pixel{2, 1, 2, 255}),
                     std::ranges::any_of(areas, [&](auto& each) { return each.area.PtInRect(CPoint(x, y)); }));
     }
 }

@@ -559,6 +559,11 @@ TEST_F(PdfText, HostileFontsOfADocumentAreRefusedOrDrawn) {
             Publish(
                 [](CRenderContext& context) { Write(context, CGDIFont(u"Fjord", -40'000), 60, u"abcxyz"); });
     }
+    std::vector<BYTE> cut = ReadFile(ToUtf8(TovixFonts::FontFace::Match(CGDIFont(u"DejaVu Sans", 10))->file));
+    EXPECT_TRUE(TCEmbeddedFont(cut).GetFace());
+    cut.resize(cut.size() - 4); // three may be padding
+    for (; !cut.empty(); cut.resize(cut.size() / 2))
+        EXPECT_FALSE(TCEmbeddedFont(cut).GetFace()) << "it would lack letters";
 }
 
 } // namespace
