@@ -274,7 +274,7 @@ TEST_F(HostileRareFormats, FlashPixTilesOfEveryKindAlsoCutAndChanged) {
 // Of any depth: drawings may follow them.
 TEST_F(RareFormats, PixelsOfAPictAreNotTakenForItsEnd) {
     for (const std::string making : {"", "-monochrome", "-colors 30 -type Palette", "-alpha set"}) {
-        shop.Run("convert rose: " + making + " PICT:a.pct");
+        shop.Run("convert rose: -resize 40x30! " + making + " PICT:a.pct");
         auto           file   = shop.Get("a.pct");
         constexpr BYTE line[] = {0, 0x22, 0, 9, 0, 9, 5, 5};
         file.insert(file.end() - 2, std::begin(line), std::end(line));
@@ -284,7 +284,7 @@ TEST_F(RareFormats, PixelsOfAPictAreNotTakenForItsEnd) {
         ASSERT_GE(seen.size(), 2u) << making;
         EXPECT_TRUE(Lead::IsPictPixels(seen.end()[-2])) << making;
         EXPECT_TRUE(Lead::IsPictDrawing(seen.back())) << making;
-        EXPECT_EQ(Lead::GetPictSize(file), CSize(70, 46));
+        EXPECT_EQ(Lead::GetPictSize(file), CSize(40, 30));
     }
 }
 
