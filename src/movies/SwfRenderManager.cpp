@@ -57,7 +57,7 @@ void SwfRenderManagerThread::Go() {
         lock.unlock();
         if (!idle && manager.Post(batch) && samples)
             sample = now + after(fps);
-        Clock::duration pause = after(drawRate);
+        Clock::duration pause = after(idle ? SwfRenderManager::DefaultFps : drawRate);
         if (const auto left = sample - Clock::now(); left.count() > 0)
             pause = std::min(pause, left);
         Sleep(DWORD(std::max<int64_t>(std::chrono::ceil<std::chrono::milliseconds>(pause).count(), 1)));
