@@ -398,10 +398,12 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     const T2DLtGeneral      place(node->GetRect(), whole);
 
     // Where tiles meet, readers paint the pixels twice. So what lets the page through is in one piece.
-    constexpr double mostInOnePiece = 2e8; // pixels: line art of A4 at 1200 dpi, in 1 GB
-    const bool       blends         = brush.IsTransparent() || brush.GetBlendMode() != Fill::Normal;
-    const bool       inOne =
-        (blends || drawn.HasTransparency()) && double(whole.Width()) * whole.Height() <= mostInOnePiece;
+    constexpr double mostInOnePiece = 2e8;    // pixels: line art of A4 at 1200 dpi, in 1.5 GB
+    constexpr int    longestSide    = 65'535; // some readers show nothing of a longer one
+    const bool       blends         = brush.IsTransparent() || brush.GetBlendMode() != Fill::Normal ||
+                        (drawn.HasTransparency() && settings->GetTransparency() == Transparency::Alpha);
+    const bool inOne = blends && std::max(whole.Width(), whole.Height()) <= longestSide &&
+                       double(whole.Width()) * whole.Height() <= mostInOnePiece;
     const bool               inInks = source.IsCMYK() || IsCMYK(node); // the larger of what it is and will be
     const std::vector<CRect> tiles  = inOne ? std::vector{whole} : GetDeviceTiles(inInks, whole);
     if (tiles.size() > 1 && blends)
