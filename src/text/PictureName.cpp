@@ -19,25 +19,14 @@ CGDIFont MakePictureNameFont(int height) {
 
 CString GetShownPictureName(const CString& name) { return TCFileName(name).GetTitle(); }
 
-CString DescribeMissingPicture(const CString& name) {
-    constexpr unsigned missingText = 21020;
-    return Format(LoadLocalisedString(missingText), GetShownPictureName(name));
+static CString Describe(unsigned text, const CString& name) {
+    return Format(LoadLocalisedString(text), GetShownPictureName(name));
 }
 
-CString DescribeReducedPicture(const CString& name) {
-    constexpr unsigned reducedText = 21021;
-    return Format(LoadLocalisedString(reducedText), GetShownPictureName(name));
-}
-
-CString DescribeDamagedPicture(const CString& name) {
-    constexpr unsigned damagedText = 21023;
-    return Format(LoadLocalisedString(damagedText), GetShownPictureName(name));
-}
-
-CString DescribeUndrawnPicture(const CString& name) {
-    constexpr unsigned undrawnText = 21024;
-    return Format(LoadLocalisedString(undrawnText), GetShownPictureName(name));
-}
+CString DescribeMissingPicture(const CString& name) { return Describe(21020, name); }
+CString DescribeReducedPicture(const CString& name) { return Describe(21021, name); }
+CString DescribeDamagedPicture(const CString& name) { return Describe(21023, name); }
+CString DescribeUndrawnPicture(const CString& name) { return Describe(21024, name); }
 
 void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, const CString& name,
                      double pageDpi) {
