@@ -232,6 +232,8 @@ bool Document::Open(const CString& path, std::string_view list) {
         Refuse(ScopeError, "The document before has not been closed");
     if (parts->IsX() && parts->finishing.IsEncrypted())
         Refuse(ValueError, parts->pdfx + " allows no passwords");
+    if (parts->GetVersion() < 17 && HasForeignPassword())
+        Warn("Some readers have no codes for the letters of a password before PDF 1.7");
     const Options  options(*this, DocumentList, list);
     const Keyword& mode = Look(*this, modes, options.GetKeyword("openmode"));
     parts->Need(mode.since, "That open mode");
@@ -261,6 +263,8 @@ bool Document::Open(const CString& path, std::string_view list) {
 }
 
 bool Document::HasPassword() const { return parts->finishing.IsEncrypted(); }
+bool Document::HasForeignPassword() const { return parts->finishing.HasForeignLetters(); }
+int  Document::GetVersion() const { return parts->GetVersion(); }
 
 Ref Document::Parts::FinishInfo() {
     const CString now = GetDate();

@@ -88,6 +88,8 @@ public:
     bool Open(const CString& path, std::string_view options = {}); // false: the file cannot be created
     void Close(); // the file appears; parameters and handles are forgotten
     bool HasPassword() const;
+    bool HasForeignPassword() const; // one with letters that versions before 1.7 have no codes for
+    int  GetVersion() const;         // 13 to 17
 
     void     BeginPage(double width, double height, std::string_view options = {});
     void     EndPage(std::string_view options = {});

@@ -12,10 +12,11 @@
 //   compatibility    1.3 to 1.7, which is the default
 //   pdfx             PDF/X-1:2001, PDF/X-1a:2001 or PDF/X-3:2002; these need an output intent
 //   userpassword, masterpassword
-//                    Only 1.7 protects well (AES-256); older readers know only ciphers that are broken today.
+//                    Only 1.7 protects well (AES-256); older readers know only ciphers that are broken today,
+//                    and some only Western letters.
 //   permissions      any of noprint, nomodify, nocopy, noannots; the master password lifts them. Fields are
 //                    locked by nomodify and noannots together, and in PDF 1.3 by noannots alone.
-//   openaction       fitpage, fitwidth or retain
+//   openaction       fitpage, fitwidth or retain: the view of the first page, or of that which a GoTo opens
 //   autosubsetting   false: fonts are embedded whole
 //   FontOutline      name==path (or a virtual file): the fonts of fields can be loaded by that name
 // Values:
