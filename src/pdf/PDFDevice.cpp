@@ -324,9 +324,12 @@ int CPDFDevice::Find(const Handles& handles, const CString& name) {
     return found != handles.end() ? found->second : -1;
 }
 
+bool CPDFDevice::HasLayers() const {
+    return GetViewerVersion() >= 6 && document && document->GetVersion() >= 15;
+}
+
 int CPDFDevice::DefineLayer(const CString& name, bool visible, bool) {
-    const int handle =
-        GetViewerVersion() >= 6 && !name.empty() ? GetDocument().DefineLayer(name, visible) : -1;
+    const int handle = HasLayers() && !name.empty() ? GetDocument().DefineLayer(name, visible) : -1;
     if (handle >= 0)
         pageLayers.emplace(name, handle);
     return handle;

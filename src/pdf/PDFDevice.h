@@ -119,6 +119,7 @@ public:
     T2DLtGeneral GetLtToPdf() const { return {0.001, 0, 0, 0, -0.001, ConvertToPdf(page.bottom)}; }
 
     // From PDF 1.5 on; -1 and false below that, and without a name
+    bool HasLayers() const;
     int  DefineLayer(const CString& name, bool visible, bool) override;
     bool BeginLayer(const CString& name, bool visible, bool) override;
     bool EndLayer() override;

@@ -920,22 +920,38 @@ TEST_F(Pages, ColourSpacesHoldNothingElse) {
     EXPECT_FALSE(std::filesystem::exists(path));
 }
 
-TEST_F(Pages, HiddenLayersOfATreeAreWrittenOnlyWhereTheyCanStayHidden) {
+TEST_F(Pages, HiddenLayersAreWrittenOnlyWhereTheyCanStayHidden) {
     MixedPage shown, hidden;
     shown.AddBox({0, 0, 50, 50}, RGB(255, 0, 0));
     hidden.AddBox({50, 0, 100, 50}, RGB(0, 0, 255));
-    for (const auto version : {PDFSettings::Pdf14, PDFSettings::Pdf15}) {
+    for (const auto& [version, recorded] : {std::pair{PDFSettings::Pdf14, true},
+                                            {PDFSettings::Pdf15, true},
+                                            {PDFSettings::Pdf14, false},
+                                            {PDFSettings::PdfX3, false},
+                                            {PDFSettings::Pdf15, false}}) {
         settings.pdfVersion = version;
-        PublishTree([&](IRenderTarget& target) {
-            for (const MixedPage* layer : {&hidden, &shown, &hidden}) {
-                target.PushLayer(u"Layer", layer == &shown, true);
-                layer->Draw(target);
-                target.PopLayer();
-            }
-        });
+        if (recorded)
+            PublishTree([&](IRenderTarget& target) {
+                for (const MixedPage* layer : {&hidden, &shown, &hidden}) {
+                    target.PushLayer(u"Layer", layer == &shown, true);
+                    layer->Draw(target);
+                    target.PopLayer();
+                }
+            });
+        else
+            Publish([&](CRenderContext& context) { // a host that ends what has begun
+                for (MixedPage* layer : {&hidden, &shown, &hidden}) {
+                    const bool begun = context.BeginLayer(u"Layer", layer == &shown, true);
+                    if (layer == &hidden && context.BeginLayer(u"Within", true, true))
+                        context.EndLayer();
+                    layer->Render(&context);
+                    if (begun)
+                        context.EndLayer();
+                }
+            });
         EXPECT_EQ(ColourAt(*Poppler(), 25, 25), RGB(255, 0, 0));
         EXPECT_EQ(ColourAt(*Poppler(), 75, 25), 0xFFFFFFu);
-        EXPECT_EQ(CountOf(Source(), "/Type /OCG"), version == PDFSettings::Pdf15 ? 2 : 0);
+        EXPECT_EQ(CountOf(Source(), "/Type /OCG"), version != PDFSettings::Pdf15 ? 0 : recorded ? 2 : 3);
         EXPECT_EQ(CountOf(Source(), "0 0 1 rg") > 0, version == PDFSettings::Pdf15);
     }
 
@@ -957,13 +973,16 @@ TEST_F(Pages, AHiddenLayerStaysOutOfWhatIsFlattenedAboveIt) {
         EXPECT_NEAR(RedOf(seen), 255, 2) << road;
         EXPECT_NEAR(GreenOf(seen), 127, 2) << road;
     };
-    Publish([&](CRenderContext& context) {
-        context.BeginLayer(u"Drafts", false, true);
-        hidden.Render(&context);
-        context.EndLayer();
-        above.Render(&context);
-    });
-    expectPink("context");
+    for (const auto version : {PDFSettings::Pdf15, PDFSettings::Pdf14}) {
+        settings.pdfVersion = version;
+        Publish([&](CRenderContext& context) {
+            context.BeginLayer(u"Drafts", false, true);
+            hidden.Render(&context);
+            context.EndLayer();
+            above.Render(&context);
+        });
+        expectPink("context");
+    }
     for (const auto& [version, asBitmap] :
          {std::pair{PDFSettings::Pdf15, false}, {PDFSettings::PdfX3, false}, {PDFSettings::Pdf15, true}}) {
         settings.pdfVersion   = version;
