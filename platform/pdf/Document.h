@@ -120,6 +120,9 @@ public:
     std::optional<Picture> AddImage(const TovixIMG::Picture&, const ImageOptions&, Plates = {});
     size_t                 GetMostPlates() const; // beside the process inks
 
+    // Whether it would take fewer bytes than the other, each with its mask and packed as the options say
+    bool IsSmaller(const TovixIMG::Picture&, const TovixIMG::Picture& other, const ImageOptions&) const;
+
     // Always as Zip, with a mask of one bit or a soft one where the options have any
     // Only one of those that are open at a time goes to the file as it comes; the others wait in memory.
     std::unique_ptr<BandedImage> StartImage(CSize, const ImageOptions&, bool waits = false);

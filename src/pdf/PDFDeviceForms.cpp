@@ -82,12 +82,8 @@ static CSize InPoints(const CRect& rect) {
 }
 
 int CPDFDevice::CreateFormImageTemplate(CString fileName, CRect rect) {
-    using enum CompositeSettings::Transparency;
-    const auto method = GetSettingsInForce().GetTransparency();
     return Remember(formTemplates, fileName, [&](TovixPDF::Document& file) {
-        const int image = file.LoadImage(fileName, method == Alpha  ? TovixPDF::ImageOptions::Fitting
-                                                   : method == Mask ? TovixPDF::ImageOptions::OneBit
-                                                                    : TovixPDF::ImageOptions::NoMask);
+        const int image = file.LoadImage(fileName, GetMaskOfPictures());
         return image == -1 ? -1
                            : file.MakeTemplate(image, {rect.Width() / 1000, rect.Height() / 1000},
                                                InPoints(rect), true);

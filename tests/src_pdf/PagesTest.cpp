@@ -1107,6 +1107,42 @@ TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
                         "Image \"sea.jpg\" effective resolution is 72 DPI, which is below 200 DPI.\r\n"))));
 }
 
+TEST_F(Pages, BlackAndWhiteIsReducedOnlyWhereThatTakesFewerBytes) {
+    constexpr int    side = 1200; // pixels, in two inches
+    const CRGBColour red(0x0000FF);
+    const CGDIBrush  recolouring(&red, 255);
+    const RGBQUAD    colours[] = {{255, 255, 255}, {0, 0, 0}};
+    std::minstd_rand random;
+    BYTE             shapes[1 << 14];
+    std::ranges::generate(shapes, [&] { return BYTE(random() >> 8 & 1); });
+    for (const bool isScreened : {false, true})
+        for (const bool isTransparent : {false, true})
+            for (const CGDIBrush* brush : {CGDIBrush::GetNull(), &recolouring}) {
+                const auto drawing = MakePtr<CLtBitmap>(side, side, 1, Kernel::ColourOrder::Bgr);
+                drawing->SetPalette(colours, 2, 0);
+                for (int y = 0; y < side; ++y)
+                    for (int x = 0; x < side; ++x) {
+                        const bool dark =
+                            isScreened ? random() >> 8 & 1 : shapes[(x + y / 3) / 11 * 64 + y / 37];
+                        drawing->GetView().Row(y)[x / 8] |= BYTE(dark << (7 - x % 8));
+                    }
+                if (isTransparent)
+                    drawing->SetTransparentColour(PALETTEINDEX(0));
+                uintmax_t bytes[2];
+                for (const bool reduced : {false, true}) {
+                    settings.images[PDFSettings::Mono] = {PDFImageSettings::Ccitt, 9, reduced, 200};
+                    Open();
+                    device->BeginPage(Points(0, 0, 144, 144));
+                    EXPECT_TRUE(
+                        device->DrawBitmap(drawing.get(), Points(0, 0, 144, 144), {}, brush, nullptr));
+                    Close();
+                    bytes[reduced] = std::filesystem::file_size(path);
+                }
+                EXPECT_LE(bytes[1], bytes[0]) << isScreened << isTransparent << brush->IsNone();
+                EXPECT_EQ(bytes[1] < bytes[0], isScreened) << isTransparent << brush->IsNone();
+            }
+}
+
 // Readers reduce a picture and its mask apart.
 TEST_F(Pages, NothingThatIsHiddenShowsAroundACutOut) {
     const CSize size(600, 600);
