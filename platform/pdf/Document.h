@@ -140,7 +140,8 @@ public:
     void AddLaunchLink(const Box&, const CString& file);
     void AddNote(const Box&, const CString& contents, const CString& title, const CString& icon, bool open);
     void AddMedia(const Box&, std::string_view type, std::string_view options);
-    void AddField(const Box&, const CString& name, std::string_view type, std::string_view options);
+    void AddField(const Box&, const CString& name, std::string_view type, std::string_view options,
+                  int turns = 0); // quarter ones, anticlockwise
 
     void AddFieldGroup(const CString& name, std::string_view options);
     int AddBookmark(const CString& title, int parent, const Destination&, bool open); // the top's parent is 0

@@ -37,9 +37,10 @@
 //   field      value (any but Off turns a box or radio button on), items {a {b c}}, onstate, tooltip,
 //              caption, icon N (a template), font N, fontsize, textcolour, fillcolour, bordercolour,
 //              linewidth, readonly, required, multiline, maxlength, action {activate N}
-//              Without `font` a field has Western letters only; values in others need one that holds them. A
-//              button's state is its `onstate`, or else the last part of its name in a group: some programs
-//              garble states that are not written in Western letters, so plain ones serve best.
+//              Without `fontsize` a text is as small as it must be. Without `font` a field has Western
+//              letters only; values in others need one that holds them. A button's state is its `onstate`, or
+//              else the last part of its name in a group: some programs garble states that are not written in
+//              Western letters, so plain ones serve best.
 //   group      type (radiobutton or checkbox: its fields are one choice; mixed), value, tooltip, readonly,
 //              required. Its fields are named group.field.
 //   media      file (a path or a virtual file), mimetype, poster N, title, linewidth

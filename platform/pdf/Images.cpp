@@ -821,11 +821,12 @@ int Document::LoadImage(const CString& name, ImageOptions::Mask mask) {
     return image ? parts->Keep(*image) : -1;
 }
 
-Ref Document::Parts::PutTemplate(Content& content, double width, double height) {
-    const Bytes bytes = content.Finish();
-    return file.Pack(New() << "/Type/XObject/Subtype/Form/BBox" << Box{0, 0, width, height}
-                           << content.GetResources(New()),
-                     bytes);
+Ref Document::Parts::PutTemplate(Content& content, double width, double height, const T2DLtGeneral& turn) {
+    const Bytes bytes   = content.Finish();
+    Syntax      entries = New() << "/Type/XObject/Subtype/Form/BBox" << Box{0, 0, width, height};
+    if (!turn.IsIdentity())
+        entries << "/Matrix[" << turn << "]";
+    return file.Pack(entries << content.GetResources(New()), bytes);
 }
 
 T2DLtGeneral Fit(const Picture& picture, const Box& box, bool keepProportions) {

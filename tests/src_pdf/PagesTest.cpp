@@ -1772,6 +1772,42 @@ TEST_F(Pages, FieldsAndLinksLieWhereTheirPageDrawsTheBox) {
     }
 }
 
+TEST_F(Pages, FieldsRunAsTheirPageDoes) {
+    constexpr int side  = 200;
+    const CRect   sheet = Points(0, 0, side, side);
+    const CString look  = u" bordercolour={gray 0} items={one two three} ";
+    const auto    draw  = [&](int angle) {
+        Open();
+        device->BeginPage(sheet);
+        CPdfRC context;
+        EXPECT_TRUE(context.Create(sheet, device->GetHandle()));
+        context.SetViewTransform(T2DLtTranslate(-side * 500, -side * 500) + T2DLtRotate(TCAngle(angle)) +
+                                     T2DLtTranslate(side * 500, side * 500));
+        context.FormTextField(u"a", Points(10, 10, 110, 30),
+                                  u"value={A value that has no room at all}" + look);
+        context.FormButton(u"b", Points(10, 40, 110, 60), u"caption=Send" + look);
+        context.FormListBox(u"c", Points(10, 70, 110, 100), u"value=two" + look);
+        context.FormComboBox(u"d", Points(10, 110, 110, 130), u"value=two" + look);
+        context.FormCheckBox(u"e", Points(120, 10, 150, 30), u"value=on" + look);
+        device->EndPage();
+        Close();
+        warnings = context.GetPDFDevice()->GetOutputWarnings();
+        Ask(FormatA("pdftoppm -r 288 %%s | convert - -scale 25%%%% -rotate %d png24:%s", angle / 100,
+                        folder.Path("back.png")));
+        return LoadPng(folder.Path("back.png"));
+    };
+    const auto upright = draw(0);
+    for (const int angle : {9000, 18'000, 27'000}) {
+        const auto turnedBack = draw(angle);
+        Show(*turnedBack, FormatA("pdf-fields-%d", angle / 100));
+        EXPECT_LE(WrongPixels(*turnedBack, *upright), 0.05) << angle;
+        EXPECT_TRUE(warnings.empty());
+    }
+    draw(3000);
+    EXPECT_EQ(warnings.size(), 5u);
+    EXPECT_THAT(Source(), Not(HasSubstr("/R 30")));
+}
+
 TEST_F(Pages, WhatCannotBeMadeOrLeadsToPagesThatNeverCameIsLeftOutAndTold) {
     Open();
     const int leap = device->FormAction(u"GoTo", u"destination={page 9}");
