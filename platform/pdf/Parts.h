@@ -157,6 +157,7 @@ struct Document::Parts {
     Syntax FinishBookmarks();
     Syntax FinishFields();
     Syntax FinishHandles();
+    Syntax FinishOpening();
     Ref    FinishInfo();
 
     Document& document;
@@ -183,6 +184,8 @@ struct Document::Parts {
     bool                    failed = false;
     std::string             openMode, outputIntent, extensions;
     Ref                     pageTree, openAction, closeAction, srgb, plainFont;
+
+    std::optional<Destination> openPlace; // of the open action, if it leads to one
 
     std::optional<Page> page;
     std::vector<Ref>    pages;

@@ -49,7 +49,8 @@ struct PDFOptions {
     bool requirePassword = false, requireMasterPassword = false;
     bool noPrint = false, noModify = false, noCopy = false, noAnnotations = false;
 
-    bool optimiseForWeb = false, openPageFull = false, openPageWidth = false;
+    bool optimiseForWeb = false;
+    bool openPageFull = false, openPageWidth = false; // the page that a host's GoTo opens, or the first
 
     CString outputIntent; // a profile, for PDF/X; empty: that of the document's inks
     bool    transformToOutputIntent = false, includeColourProfiles = false;

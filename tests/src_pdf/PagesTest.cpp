@@ -1808,6 +1808,31 @@ TEST_F(Pages, FieldsRunAsTheirPageDoes) {
     EXPECT_THAT(Source(), Not(HasSubstr("/R 30")));
 }
 
+TEST_F(Pages, AFileOpensWhereTheHostSaysInTheViewOfTheSettings) {
+    for (const auto& [view, type, options, place, page] :
+         {std::tuple{&PDFSettings::openPageWidth, "GoTo", "destination {page 2 top 60}", "[ 3 0 R /FitH 60 ]",
+                     2},
+          {&PDFSettings::openPageWidth, "GoTo", "destination {page 2}", "[ 3 0 R /FitH null ]", 2},
+          {&PDFSettings::openPageFull, "GoTo", "destination {page 2 top 60}", "[ 3 0 R /Fit ]", 2},
+          {&PDFSettings::openPageFull, "GoTo", "destination {page 9}", "[ 3 0 R /Fit ]", 1},
+          {&PDFSettings::openPageFull, "ResetForm", "", "<< /D [ 3 0 R /Fit ] /Next ", 1}}) {
+        settings         = PDFSettings();
+        settings.*view   = true;
+        device           = std::make_unique<CPDFDevice>(&settings);
+        const int action = PDF_create_action(device->GetHandle(), type, options);
+        ASSERT_TRUE(device->Open(FromUtf8(path), FormatA("action {open %d}", action)));
+        settings.OnPostOpen(device.get(), nullptr);
+        for (int number = 1; number <= 2; ++number) {
+            device->BeginPage(Points(0, 0, 100, 100));
+            device->EndPage();
+        }
+        Close();
+        EXPECT_THAT(Source(), AllOf(HasSubstr(FormatA("/OpenAction %s", place)),
+                                    HasSubstr(FormatA("%%%% Page %d 3 0 obj", page))))
+            << options;
+    }
+}
+
 TEST_F(Pages, WhatCannotBeMadeOrLeadsToPagesThatNeverCameIsLeftOutAndTold) {
     Open();
     const int leap = device->FormAction(u"GoTo", u"destination={page 9}");
