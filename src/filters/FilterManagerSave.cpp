@@ -132,6 +132,9 @@ bool FilterManager::DefaultExportSettings(tagExportInfo* settings, const Filter*
                                           bool isIndex) {
     if (!TC_VERIFY(bitmap) || !settings || !filter)
         return false;
+    if (constexpr int most = 64; bitsPerPixel > most)
+        TCTraceError(FormatA(
+            "%d bits a pixel are asked for, and the nearest depth is taken: it is no quality", bitsPerPixel));
     const Filter::ExportCaps caps        = filter->GetExportCaps();
     const bool               transparent = bitmap->IsTransparent();
 

@@ -233,7 +233,11 @@ void CPDFDevice::CheckInks() const {
 // ---- Pages
 
 void CPDFDevice::CheckPageSize() const {
-    constexpr double longest = 14400;
+    constexpr double shortest = 3, longest = 14400;
+    const T2DDblSize size = ConvertToPdf(page.Size());
+    if (!page.IsRectEmpty() && std::min(size.cx, size.cy) < shortest)
+        TCTraceError(FormatA("A PDF page has only %g x %g points: its units are 72000ths of an inch", size.cx,
+                             size.cy));
     if (const double side = ConvertToPdf(std::max(page.Width(), page.Height())); side > longest)
         OutputWarning(Format(LoadLocalisedString(longPageText), int(side)));
 }

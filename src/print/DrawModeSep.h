@@ -135,6 +135,8 @@ private:
     AllInks    allInks{*this};
 };
 
+// Has the ink of the colour's tint. Colour attributes lighten only what is recoloured in that colour, and a
+// tint or a shade below 0 adds no ink: it darkens the proof alone.
 class CDrawModeSepSpot : public CDrawModeSep {
     TOVIX_CLASS(CDrawModeSepSpot)
 public:

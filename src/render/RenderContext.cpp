@@ -296,7 +296,9 @@ void CRenderContext::OnError(RcError::Type type) {
     if (HadError())
         return;
     KeepError(type);
-    TC_VERIFY(!"the page is abandoned");
+    if (TCAssertFailed(type == RcError::NoBitmap ? "No bitmap to draw on: verify failed" : "Verify failed",
+                       "TovixGDI", __FILE__, __LINE__))
+        __builtin_trap();
     try {
         if (const CDevice* device = GetDevice())
             device->OutputWarning(LoadLocalisedString(pageAbandonedText));

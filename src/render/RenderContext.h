@@ -299,7 +299,7 @@ public:
     virtual bool BeginLayer(const CString& name, bool, bool);
     virtual bool EndLayer();
 
-    // ---- Errors, aborting and counting. Any thread may abort.
+    // ---- Errors, aborting and counting. Any thread may abort: that is no error, and outlives Create.
 
     // The first one is kept, and aborts the page. The next Create or Render forgets it: ask after each page.
     virtual void  OnError(RcError::Type);

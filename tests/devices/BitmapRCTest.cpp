@@ -1,3 +1,4 @@
+#include "platform/base/Host.h"
 #include "platform/gdi/DeviceContext.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -213,6 +214,31 @@ TEST(BitmapRC, AnErrorEndsWithItsPageAndTheHostsAbortDoesNot) {
     canvas.Render(&document);
     ASSERT_TRUE(canvas.Create(CSize(40, 40), CBitmapRC::Depth32));
     EXPECT_TRUE(canvas.AbortDraw());
+}
+
+TEST(BitmapRC, DrawingBeforeCreateIsAnError) {
+    const std::function<void(CBitmapRC&)> drawings[] = {[](CBitmapRC& page) { page.Rectangle(everything); },
+                                                        [](CBitmapRC& page) { page.Ellipse(everything); },
+                                                        [](CBitmapRC& page) {
+        page.TextOutW({5, 20}, u"Text");
+                                                        },
+                                                        [](CBitmapRC& page) { page.LineTo(0, 0, 20, 20); }};
+    for (const auto& draw : drawings) {
+        std::string log;
+        Host().log = [&](std::string_view text) { log += text; };
+        CBitmapRC page;
+        {
+            const CGDIFont      font(u"DejaVu Sans", -20);
+            const CFontSession  lettering(&page, font);
+            const CBrushSession ink(&page, red);
+            const CPenSession   pen(&page, red, 2.);
+            page.Clear(white);
+            draw(page);
+        }
+        Host().log = nullptr;
+        EXPECT_EQ(page.GetError(), RcError::NoBitmap);
+        EXPECT_NE(log.find("No bitmap"), log.npos) << log;
+    }
 }
 
 TEST(BitmapRC, ATransparentPictureIsDrawnOnAsSuch) {

@@ -470,6 +470,16 @@ TEST_F(Pages, OneThatBeginsBesideTheOriginIsToldAndItsContentCanBeMoved) {
     }
 }
 
+TEST(PdfPage, OneThatWasMeantInPixelsIsLogged) {
+    std::string log;
+    Host().log = [&](std::string_view text) { log += text; };
+    const CPDFDevice sheet({0, 0, 420'000, 595'000}, nullptr, false), dot({0, 0, 3000, 3000}, nullptr, false);
+    EXPECT_EQ(log, "");
+    const CPDFDevice pixels({0, 0, 420, 595}, nullptr, false);
+    Host().log = nullptr;
+    EXPECT_THAT(log, testing::HasSubstr("0.42 x 0.595 points"));
+}
+
 TEST_F(Pages, OneThatIsNotAsHighAsItsRectangleIsTold) {
     MixedPage content;
     for (const auto& [height, told] : {std::pair(300., false), {300.4, false}, {842., true}, {200., true}}) {
