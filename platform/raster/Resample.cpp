@@ -13,27 +13,55 @@ using TovixRaster::MakePixels;
 
 namespace {
 
+// What a target pixel takes of the source. Whole boxes keep edges sharp, but turn the fine stripes of
+// thumbnails into bands: between steps of 4 and 8 pixels they pass into the triangle.
+class SoftBox {
+public:
+    explicit SoftBox(double step) : step(step), soft(std::clamp(step / 4 - 1, 0., 1.) * step) {}
+
+    double GetReach() const { return (step + soft) / 2; }
+
+    // Of all that lies before a place, counted from the middle
+    double GetShareBefore(double place) const {
+        if (soft == 0)
+            return std::clamp(place / step + 0.5, 0., 1.);
+        return (Sum(place + soft / 2) - Sum(place - soft / 2)) / soft;
+    }
+
+private:
+    double Sum(double end) const {
+        const double inside = std::clamp(end / step + 0.5, 0., 1.);
+        return step * inside * inside / 2 + std::max(end - step / 2, 0.);
+    }
+
+    double step, soft;
+};
+
 // The source pixels that make each target pixel along one axis, or some of them
 class Taps {
 public:
-    Taps(int from, int to) : Taps(from, to, 0, to) {}
+    Taps(int from, int to) : Taps(from, to, 0, to, false) {}
 
-    Taps(int from, int to, int begin, int end) : firsts(end - begin), counts(end - begin) {
-        const double step = double(from) / to, reach = std::max(step, 1.0);
-        most = size_t(std::ceil(2 * reach)) + 1;
+    Taps(int from, int to, int begin, int end, bool boxes) : firsts(end - begin), counts(end - begin) {
+        const double  step = double(from) / to, reach = std::max(step, 1.0);
+        const SoftBox box(reach);
+        const double  margin = boxes ? box.GetReach() : reach - 0.5;
+        most                 = size_t(std::ceil(2 * reach)) + 1;
         weights.resize(most * firsts.size());
         for (int i = 0; i < end - begin; ++i) {
             const double centre = (begin + i + 0.5) * step;
-            firsts[i]           = int(std::max(centre - reach + 0.5, 0.0));
-            counts[i]           = int(std::min(centre + reach + 0.5, double(from))) - firsts[i];
-            const auto triangle = [&](int tap) {
-                return std::max(1 - std::abs(firsts[i] + tap + 0.5 - centre) / reach, 0.0);
+            firsts[i]           = int(std::max(centre - margin, 0.0));
+            counts[i]           = int(std::min(centre + margin + 1, double(from))) - firsts[i];
+            const auto weigh    = [&](int tap) {
+                const double start = firsts[i] + tap - centre;
+                return boxes ? box.GetShareBefore(start + 1) - box.GetShareBefore(start)
+                                : std::max(1 - std::abs(start + 0.5) / reach, 0.0);
             };
             double total = 0;
             for (int tap = 0; tap < counts[i]; ++tap)
-                total += triangle(tap);
+                total += weigh(tap);
             for (int tap = 0; tap < counts[i]; ++tap)
-                weights[most * i + tap] = float(triangle(tap) / total);
+                weights[most * i + tap] = float(weigh(tap) / total);
         }
     }
 
@@ -323,12 +351,12 @@ View GetPart(View view, const CRect& part) {
 }
 
 bool ResamplePart(const View& to, CPoint first, CSize whole, CSize source,
-                  const std::function<View(const CRect&)>& read) {
+                  const std::function<View(const CRect&)>& read, bool boxes) {
     constexpr double mostRead = 1 << 24; // pixels at a time
     if (to.IsEmpty() || !IsPlain(to) || std::min({source.cx, source.cy}) <= 0 ||
         std::min({first.x, first.y, whole.cx - first.x - to.width, whole.cy - first.y - to.height}) < 0)
         return false;
-    const Taps   across(source.cx, whole.cx, first.x, first.x + to.width);
+    const Taps   across(source.cx, whole.cx, first.x, first.x + to.width, boxes);
     const double perRow =
         double(across.GetEnd() - across.First(0)) * std::max(double(source.cy) / whole.cy, 1.);
     const int rows = int(std::clamp(mostRead / perRow, 1., double(to.height)));
@@ -336,7 +364,7 @@ bool ResamplePart(const View& to, CPoint first, CSize whole, CSize source,
         View band   = to;
         band.bits   = to.Row(top);
         band.height = std::min(rows, to.height - top);
-        const Taps  down(source.cy, whole.cy, first.y + top, first.y + top + band.height);
+        const Taps  down(source.cy, whole.cy, first.y + top, first.y + top + band.height, boxes);
         const CRect part(across.First(0), down.First(0), across.GetEnd(), down.GetEnd());
         const View  pixels = read(part);
         if (pixels.IsEmpty() || pixels.layout != to.layout || pixels.width != part.Width() ||

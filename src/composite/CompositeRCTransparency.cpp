@@ -276,7 +276,12 @@ private:
 void CCompositeRC::FlattenAhead(const CRect& onDevice) {
     constexpr int64_t mostPixels = 16 << 20;
     constexpr int     around     = 1500; // pixels
-    flatParts.clear();
+    int64_t           kept       = 0;    // of other parts of the page, where later objects may lie
+    std::erase_if(flatParts, [&](const auto& part) { return part.first < GetObjectCount(); });
+    for (const auto& [drawn, part] : flatParts)
+        kept += int64_t(part.picture.bitmap->Width()) * part.picture.bitmap->Height();
+    if (kept > mostPixels)
+        flatParts.clear();
     const double unitsPerPixel = GetDeviceDpi() / GetSettingsInForce().GetRasterDpi();
     const auto   inPixels      = [&](int length) { return ToInt(std::ceil(length / unitsPerPixel)); };
     CRect        window        = GetShownArea();
@@ -312,12 +317,17 @@ void CCompositeRC::FlattenAhead(const CRect& onDevice) {
     const PlatePasses passes = PlanPasses();
     if (!passes.Draw(drawPass, true))
         return;
-    flatParts              = std::move(parts);
+    FlatParts  inks        = std::move(parts);
     const auto isWithSpots = [](const auto& found) { return !found.second.picture.CanBeStored(); };
-    if (std::ranges::any_of(flatParts, isWithSpots) && passes.Draw(drawPass))
-        for (auto& found : flatParts)
+    if (std::ranges::any_of(inks, isWithSpots) && passes.Draw(drawPass))
+        for (auto& found : inks)
             if (isWithSpots(found))
                 found.second = parts.at(found.first);
+    for (auto& [drawn, part] : inks) {
+        FlatPart& known = flatParts[drawn];
+        if (Intersection(known.onDevice, part.onDevice) != part.onDevice) // that one may be cut off
+            known = std::move(part);
+    }
 }
 
 // None: it is to be flattened by itself.
@@ -326,8 +336,11 @@ auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
     if (!renderer || pageBlends || goCovers > pageCovers || IsNegative(CurrentDrawMode()) ||
         ++flattened <= fewShapes)
         return std::nullopt;
-    const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
-    const auto  covers   = [&](const auto& found) {
+    CRect       onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
+    const CRect shown    = GetShownArea(); // beyond which nothing is made ahead
+    if (!shown.IsRectEmpty())
+        onDevice.IntersectRect(onDevice, shown);
+    const auto covers = [&](const auto& found) {
         return found != flatParts.end() && Intersection(found->second.onDevice, onDevice) == onDevice;
     };
     if (onDevice.IsRectEmpty())

@@ -780,7 +780,7 @@ TEST_F(Pages, ManyTranslucentObjectsAreFlattenedTogether) {
     page.AddBox({20, 20, 380, 200}, RGB(240, 220, 120));
     const CFillSolid black;
     for (int i = 0; i < 120; ++i) {
-        const CRect      box(5 + 3 * i, 20 + i % 20 * 10, 40 + 3 * i, 60 + i % 20 * 10);
+        const CRect      box(CPoint(7 * i / 2 - 20, 20 + i % 20 * 10), CSize(35, 40)); // also across the edge
         const COLORREF   colour  = RGB(2 * i, 90, 255 - 2 * i);
         const BYTE       opacity = i % 3 ? 120 : 255;
         MixedPage::Item& item =
