@@ -22,7 +22,7 @@ constexpr Keyword levels[]      = {{"none", ""},
                                    {"PDF/X-1:2001", "PDF/X-1:2001"},
                                    {"PDF/X-1a:2001", "PDF/X-1a:2001"},
                                    {"PDF/X-3:2002", "PDF/X-3:2002"}};
-constexpr Keyword views[]       = {{"retain", ""}, {"fitpage", "/Fit"}, {"fitwidth", "/FitH null"}};
+constexpr Keyword views[]       = {{"retain", ""}, {"fitpage", "/Fit"}, {"fitwidth", "/FitH"}};
 constexpr Keyword modes[]       = {{"", ""},
                                    {"none", "/UseNone"},
                                    {"bookmarks", "/UseOutlines"},
@@ -232,12 +232,17 @@ bool Document::Open(const CString& path, std::string_view list) {
         Refuse(ScopeError, "The document before has not been closed");
     if (parts->IsX() && parts->finishing.IsEncrypted())
         Refuse(ValueError, parts->pdfx + " allows no passwords");
+    if (parts->GetVersion() < 17 && HasForeignPassword())
+        Warn("Some readers have no codes for the letters of a password before PDF 1.7");
     const Options  options(*this, DocumentList, list);
     const Keyword& mode = Look(*this, modes, options.GetKeyword("openmode"));
     parts->Need(mode.since, "That open mode");
-    parts->openMode                  = mode.name;
-    parts->openAction                = parts->GetAction(options, "open");
-    parts->closeAction               = parts->GetAction(options, "close");
+    parts->openMode    = mode.name;
+    parts->openAction  = parts->GetAction(options, "open");
+    parts->closeAction = parts->GetAction(options, "close");
+    if (parts->openAction)
+        parts->openPlace =
+            parts->Find<Action>(*options.GetList("action", TriggerList).GetWhole("open")).place;
     parts->finishing.linearize       = options.GetBool("linearize");
     parts->finishing.temporaryFolder = options.GetText("tempdirname");
     try {
@@ -261,6 +266,8 @@ bool Document::Open(const CString& path, std::string_view list) {
 }
 
 bool Document::HasPassword() const { return parts->finishing.IsEncrypted(); }
+bool Document::HasForeignPassword() const { return parts->finishing.HasForeignLetters(); }
+int  Document::GetVersion() const { return parts->GetVersion(); }
 
 Ref Document::Parts::FinishInfo() {
     const CString now = GetDate();
@@ -313,6 +320,21 @@ Syntax Document::Parts::FinishHandles() {
     return entries;
 }
 
+// Some readers take no more than the first of several actions, so a place and a view are one destination.
+Syntax Document::Parts::FinishOpening() {
+    if (openView.empty())
+        return openAction ? New() << "/OpenAction" << openAction : New();
+    const Destination start,
+        &first  = openPlace && size_t(openPlace->page) <= pages.size() ? *openPlace : start;
+    Syntax view = New() << "[" << pages[first.page - 1] << openView;
+    if (openView == "/FitH")
+        first.top ? view << *first.top : view << "null";
+    view << "]";
+    return openAction && !openPlace
+               ? New() << "/OpenAction<</S/GoTo/D" << view << "/Next" << openAction << ">>"
+               : New() << "/OpenAction" << view;
+}
+
 void Document::Close() {
     // Whatever happens, the next document starts afresh.
     struct Renewal {
@@ -346,11 +368,7 @@ void Document::Close() {
               << parts->extensions;
     if (!parts->openMode.empty())
         catalogue << "/PageMode" << parts->openMode;
-    const Syntax view = parts->New() << "[" << pages[0] << parts->openView << "]";
-    if (parts->openAction && !parts->openView.empty())
-        catalogue << "/OpenAction<</S/GoTo/D" << view << "/Next" << parts->openAction << ">>";
-    else if (parts->openAction || !parts->openView.empty())
-        catalogue << "/OpenAction" << (parts->openAction ? parts->New() << parts->openAction : view);
+    catalogue << parts->FinishOpening();
     if (parts->closeAction && parts->GetVersion() >= 14)
         catalogue << "/AA<</WC" << parts->closeAction << ">>";
     else if (parts->closeAction)

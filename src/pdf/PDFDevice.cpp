@@ -17,7 +17,7 @@ using ColourSpace = CompositeSettings::ColourSpace;
 
 constexpr size_t   longestMessage = 511;
 constexpr unsigned failureText = 562, longPageText = 456, lacksPartsText = 467, misplacedPageText = 461,
-                   otherHeightText = 450;
+                   otherHeightText = 450, foreignPasswordText = 481;
 
 // Printing conditions that go by name, and the profiles that stand for them
 constexpr std::pair<const char*, std::u16string_view> registeredIntents[] = {
@@ -122,6 +122,8 @@ bool CPDFDevice::Open(const CString& fileName, const CStringA& options) {
         formTemplates = actions = posterImages = posterTemplates = {};
     if (!GetDocument().HasPassword()) // the host has left out OnPreOpen, or none is required
         GetSettings().SetPasswords(this);
+    if (const int version = GetDocument().GetVersion(); version < 17 && GetDocument().HasForeignPassword())
+        OutputWarning(Format(LoadLocalisedString(foreignPasswordText), version % 10));
     return GetDocument().Open(fileName, options);
 }
 
@@ -326,9 +328,12 @@ int CPDFDevice::Find(const Handles& handles, const CString& name) {
     return found != handles.end() ? found->second : -1;
 }
 
+bool CPDFDevice::HasLayers() const {
+    return GetViewerVersion() >= 6 && document && document->GetVersion() >= 15;
+}
+
 int CPDFDevice::DefineLayer(const CString& name, bool visible, bool) {
-    const int handle =
-        GetViewerVersion() >= 6 && !name.empty() ? GetDocument().DefineLayer(name, visible) : -1;
+    const int handle = HasLayers() && !name.empty() ? GetDocument().DefineLayer(name, visible) : -1;
     if (handle >= 0)
         pageLayers.emplace(name, handle);
     return handle;

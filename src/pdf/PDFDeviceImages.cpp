@@ -246,6 +246,25 @@ Kernel::CPtr<CBitmap> CPDFDevice::ResizeBitmap(const CBitmap& bitmap, CSize size
     return resized;
 }
 
+TovixPDF::ImageOptions::Mask CPDFDevice::GetMaskOfPictures() const {
+    const Transparency method = GetSettingsInForce().GetTransparency();
+    return method == Transparency::Alpha  ? TovixPDF::ImageOptions::Fitting
+           : method == Transparency::Mask ? TovixPDF::ImageOptions::OneBit
+                                          : TovixPDF::ImageOptions::NoMask;
+}
+
+// Black and white becomes greys, which often take more bytes though they are fewer.
+bool CPDFDevice::IsWorthResizing(const CBitmap& bitmap, const CBitmap& resized, const CGDIBrush& paint) {
+    const PDFImageSettings* const settings = GetPDFImageSettings(&bitmap);
+    if (settings != &GetSettingsInForce().images[PDFSettings::Mono])
+        return true;
+    TovixPDF::ImageOptions options = ToOptions(*settings);
+    options.mask                   = GetMaskOfPictures();
+    if (paint.GetFill()->IsSolid())
+        options.spot = MakeSpotColour(paint.GetFill()->GetLastColour());
+    return GetDocument().IsSmaller(TovixIMG::PictureOf(resized), TovixIMG::PictureOf(bitmap), options);
+}
+
 bool CPDFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& transform,
                             const CColour* recolour, const IPictureResource* resource) {
     if (!recolour)
@@ -270,8 +289,10 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
         return inks && DrawBitmap(inks.get(), rect, transform, paint, nullptr);
     }
     const PDFImageSettings* const settings = GetPDFImageSettings(given);
-    const auto     resized = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
-    const CBitmap& bitmap  = resized ? *resized : *given;
+    auto resized = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
+    if (resized && !IsWorthResizing(*given, *resized, *paint))
+        resized = nullptr;
+    const CBitmap& bitmap = resized ? *resized : *given;
     const Image    image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
 
     StartPaint(paint->GetBlendMode());

@@ -47,8 +47,7 @@ void PDFRenderTreeVisitor::EndPage() {
 }
 
 void PDFRenderTreeVisitor::VisitLayer(const TreeNodeLayer* layer) {
-    const int version = CompositeSettings::OrDefaults(pdf->CCompositeDevice::GetPDFSettings()).pdfVersion;
-    if (!layer->IsVisible() && PDFSettings::GetAcrobatVersion(version) < 6)
+    if (!layer->IsVisible() && !pdf->HasLayers())
         return;
     const bool begun = pdf->BeginLayer(layer->GetName(), layer->IsVisible(), layer->GetSecondFlag());
     layer->NeedsBlendEraseGroup() ? OutputAsRaster(layer, false) : VisitChildren(layer);
