@@ -101,15 +101,14 @@ bool CanDrawShaded(const CDrawMode& mode, const CColour& given, int shade, bool 
 }
 
 Fill::BlendMode GetBlendModeThrough(const CDrawMode* mode, Fill::BlendMode given) {
-    const Fill::BlendMode blending  = Fill::ValidBlendMode(given);
-    const bool            forOneInk = blending < Fill::Difference || blending > Fill::Luminosity;
+    const Fill::BlendMode blending = Fill::ValidBlendMode(given);
     if (mode && mode->IsSpot())
-        return forOneInk ? blending : Fill::Normal;
+        return Fill::WorksOnOneInk(blending) ? blending : Fill::Normal;
     return IsNegative(mode) ? Fill::InNegative(blending) : blending;
 }
 
 bool BlendsOtherPlates(const CDrawMode* mode, Fill::BlendMode blending) {
-    return mode && mode->CanSeparate() && blending >= Fill::Hue && blending <= Fill::Luminosity;
+    return mode && mode->CanSeparate() && !Fill::IsSeparable(blending);
 }
 
 bool CDrawMode::GetProperties(IClassProperty* node) const {

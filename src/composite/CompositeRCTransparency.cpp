@@ -669,9 +669,8 @@ void CCompositeRC::PlaceAsAlpha(const CRect& box, Fill::BlendMode mode, const Dr
     PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, drawPlain); });
 }
 
-// No device knows what stands behind Erase.
 bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode) const {
-    return GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase ||
+    return !Fill::IsStandard(GetBlendModeThrough(CurrentDrawMode(), mode)) ||
            BlendsOtherPlates(CurrentDrawMode(), mode) ||
            (mode != Fill::Normal && GetDeviceTransparency() == Transparency::Alpha &&
             !GetCompositeDevice()->BlendsPictures(mode));

@@ -176,7 +176,7 @@ Type CPDFDevice::GetBrushPenAction(const CGDIBrush& inside, const CGDIPen& outli
 bool CPDFDevice::IsSupportedBlendMode(int mode) const {
     return mode == Fill::Normal ||
            (GetViewerVersion() >= 5 && !BlendsOtherPlates(GetDrawMode(), Fill::BlendMode(mode)) &&
-            size_t(GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode))) < std::size(blendModes));
+            Fill::IsStandard(GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode))));
 }
 
 bool CPDFDevice::IsSupportedExtendedFill(const CGDIBrush* inside) const {
@@ -349,9 +349,8 @@ std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, 
 // ---- The state of a path
 
 void CPDFDevice::ApplyBlendMode(int mode) {
-    const int  through = GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode));
-    const bool known =
-        size_t(through) < std::size(blendModes) && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
+    const Fill::BlendMode through = GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode));
+    const bool            known   = Fill::IsStandard(through) && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
     GetContent().GetEffects().blendMode = blendModes[known ? through : Fill::Normal];
 }
 
