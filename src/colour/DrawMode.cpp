@@ -1,6 +1,7 @@
 #include "src/colour/DrawMode.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ChangeColours.h"
@@ -24,7 +25,7 @@ static std::optional<COLORREF> GetKeyColour(const CBitmap& bitmap, const TovixPi
     return view.transparentIndex >= 0 ? view.transparentIndex * 0x010101 : key;
 }
 
-CDrawMode::CDrawMode() : name(LoadLocalisedString(ColourText::NormalPrint)) {}
+CDrawMode::CDrawMode() : name(LoadLocalisedString(TextId::NormalPrint)) {}
 
 CDrawMode::CDrawMode(const CDrawMode& other)
     : name(other.name), printName(other.printName), drawingPostscript(other.IsDrawingPostscript()) {}

@@ -1,4 +1,5 @@
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/icm/AdobeRgb.h"
@@ -237,10 +238,9 @@ void Filter::DescribeColourProfile(const ImageInfo& image, tagImportInfo* wanted
     if (!wanted)
         return;
     const RawData profile = wanted->GetICCProfileData(&image);
-    CString       name =
-        profile ? CColourProfile::GetDescription(profile) : LoadLocalisedString(FilterText::NoProfile);
+    CString name = profile ? CColourProfile::GetDescription(profile) : LoadLocalisedString(TextId::NoProfile);
     if (profile && wanted->GetIgnoreICCProfile())
-        name = Format(LoadLocalisedString(FilterText::IgnoredProfile), name);
+        name = Format(LoadLocalisedString(TextId::IgnoredProfile), name);
     wanted->SetICCProfileName(std::move(name));
 }
 

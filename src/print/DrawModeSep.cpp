@@ -2,6 +2,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "platform/pixels/Greys.h"
@@ -22,8 +23,6 @@
 
 namespace TovixGDI {
 namespace {
-
-enum TextId : unsigned { GenericText = 8, ProcessText, SpotText, FirstInkText, InkLettersText = 15 };
 
 constexpr const char* usualDot = "/ppDefDot";
 constexpr const char* footer =
@@ -95,7 +94,7 @@ TOVIX_CLASS_IMPL(CDrawModeSepSpot, CDrawModeSep::GetThisClass(), colourClassSche
 
 CDrawModeSep::CDrawModeSep(double screenAngle, double lines)
     : angle(screenAngle), resolution(lines > 0 ? lines : 0), dotProcedure(usualDot) {
-    name = LoadLocalisedString(GenericText);
+    name = LoadLocalisedString(TextId::GenericPlate);
     references.push_back(std::make_unique<CCMYKColour>(0xFFFFFFFF));
     references.push_back(std::make_unique<CRGBColour>(0));
     references.push_back(std::make_unique<CMonoColour>(BYTE(0)));
@@ -203,8 +202,8 @@ bool CDrawModeSep::SetProperties(IClassProperty* node) {
 
 CDrawModeSepCMYK::CDrawModeSepCMYK(SepColour ink, double screenAngle, double lines)
     : CDrawModeSep(screenAngle, lines), plate(ink) {
-    const CString letters = LoadLocalisedString(InkLettersText);
-    name      = LoadLocalisedString(ProcessText) + LoadLocalisedString(FirstInkText + GetInkIndex());
+    const CString letters = LoadLocalisedString(TextId::InkLetters);
+    name = LoadLocalisedString(TextId::ProcessPlate) + LoadLocalisedString(TextId::FirstInk + GetInkIndex());
     printName = letters.substr(std::min<size_t>(GetInkIndex(), letters.size()), 1);
 }
 
@@ -374,7 +373,7 @@ CDrawModeSepSpot::CDrawModeSepSpot() : spot(std::make_unique<CCMYKColour>(0x0000
 CDrawModeSepSpot::CDrawModeSepSpot(const CColour& colour, double screenAngle, double lines)
     : CDrawModeSep(screenAngle, lines), spot(colour.Clone()) {
     printName = colour.GetColourName();
-    name      = LoadLocalisedString(SpotText) + u" " + printName;
+    name      = LoadLocalisedString(TextId::SpotPlate) + u" " + printName;
 }
 
 CDrawModeSepSpot::CDrawModeSepSpot(const CDrawModeSepSpot& other)
