@@ -5,14 +5,13 @@
 #include "platform/icm/AdobeRgb.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
-#include "src/bitmaps/PictureCodecs.h"
+#include "src/bitmaps/Copies.h"
 #include "src/colour/ChangeColours.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
 #include "src/colour/ColourSpaceTransform.h"
 #include "src/filters/FilterManager.h"
-#include "src/filters/Texts.h"
 
 namespace TovixGDI {
 
