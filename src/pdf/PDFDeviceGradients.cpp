@@ -117,7 +117,7 @@ ColourList CPDFDevice::GetSpots(const CFill& fill) const {
             continue;
         auto spot = colour->NewAsUnlinked();
         spot->SetTint(0);
-        if (std::ranges::none_of(spots, [&](const auto& known) { return ShareAPlate(*known, *spot); }))
+        if (std::ranges::none_of(spots, [&](const auto& known) { return PrintsAs(*spot, *known); }))
             spots.push_back(std::move(spot));
     }
     return spots;
