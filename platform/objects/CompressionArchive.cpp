@@ -117,10 +117,10 @@ int GetRank(const std::string& name) {
 }
 
 bool TellUnopened(const CString& name, const std::string& cause, bool isArchive) {
-    TCTraceError(FormatA("%s is not opened: %s", name.empty() ? "A document" : ToUtf8(name),
-                         !cause.empty() ? cause
-                         : isArchive    ? "it is damaged or cut short"
-                                        : "it is no archive"));
+    LogFailure(name, "A document", "is not opened",
+               !cause.empty() ? cause
+               : isArchive    ? "it is damaged or cut short"
+                              : "it is no archive");
     return false;
 }
 

@@ -1,5 +1,6 @@
 // The pass that prints: which way a call goes, and fills and lines
 
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Objects.h"
@@ -136,7 +137,7 @@ void CPrinterRCModeDraw::Take(const PrintedCall& call) {
 
 // The area holds the whole object, and is sent at its first part.
 void CPrinterRCModeDraw::TakeAsArea(const PrintedCall& call, const PrintedPage::Object& object) {
-    GetDevice().Check(call.kind != PrintedCall::Direct, pictureFailedText); // no bitmap can hold it
+    GetDevice().Check(call.kind != PrintedCall::Direct, TextId::PictureFailed); // no bitmap can hold it
     if (object.area >= 0 && (GetPage().areas[object.area].merged || IsOnPlate(call))) {
         const bool    lines = GetPage().areas[object.area].firstLine >= 0; // their pictures have no more
         const bool    clips = context.GetPolyClipTransparent() && !lines;

@@ -492,6 +492,9 @@ private:
     void DrawWarpedBitmap(const CBitmap&, const CRect&, const T2DPolyPolygon& shape,
                           const CFill* transparency);
 
+    class FillWarp;
+    void DrawWarpedFill(const FillWarp&, const CRect& box, const T2DPolyPolygon& warped);
+
     struct PictureWarp;
     std::vector<PictureWarp> PlanPictureWarps(CRect source, CRect target) const;
     Kernel::CPtr<CBitmap>    WarpPicture(const CBitmap&, CRect, const std::vector<PictureWarp>&) const;

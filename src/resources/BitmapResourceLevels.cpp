@@ -2,7 +2,7 @@
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/ClassProperty.h"
-#include "src/bitmaps/PictureCodecs.h"
+#include "src/bitmaps/Copies.h"
 #include "src/filters/QuietLoad.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"

@@ -181,7 +181,7 @@ CPtr<CLineStyle> RandomPaint::MakeLineStyle() {
         style->SetMultiStyle(
             CLineStyle::MultiStyle(Between(CLineStyle::Multi_ThickInner, CLineStyle::Multi_ThinInnerOuter)));
     if (Has("line ends", 35)) {
-        style->SetFinishLineEnd(LineEnd::Type(Between(LineEnd::None + 1, LineEnd::RocketHead)));
+        style->SetFinishLineEnd(LineEnd::Type(Between(LineEnd::None + 1, LineEnd::typeCount - 1)));
         style->SetIsInternalEnds(random() % 2);
     }
     if (Has("line corners", 50)) {
