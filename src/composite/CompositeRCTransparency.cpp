@@ -611,8 +611,19 @@ CRect CCompositeRC::GetLineStyleBBox(const Shape& shape) const {
             box |= path.GetBBox(*CurrentEdge()->GetLineStyle());
         return box;
     };
-    if (!IsMeshApplied())
-        return measure(shape);
+    if (!IsMeshApplied()) {
+        TCRect box = measure(shape);
+        if (shape.curve && IsValidPen()) {
+            // A head turns with the pieces that a curve is divided into: here, by the bitmap that it is drawn
+            // in.
+            const double   pixel = GetDeviceDpi() / GetSettingsInForce().GetRasterDpi();
+            T2DPolyPolygon flat;
+            shape.curve->ExpandToDevice(&flat, std::max(GetInverseTransform().ApplyTo(pixel / 4), 1.),
+                                        GetLineWidth(CurrentPen()), nullptr);
+            box |= LineStyle()->GetBBox(flat.points, flat.counts, shape.closed);
+        }
+        return box;
+    }
 
     // A line is either drawn along the bent path, or bent as a whole.
     const T2DPolyPolygon bent = ApplyWarp(shape);

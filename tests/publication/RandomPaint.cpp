@@ -98,6 +98,7 @@ CPtr<CFill> RandomPaint::MakeShapedFill(const std::string& kind, const std::stri
     const CPtr<CFillBitmap> fill =
         colour ? MakePtr<CFillBitmap>() : CPtr<CFillBitmap>(MakePtr<CTransparencyBitmap>());
     fill->SetBitmapForFill(ChoosePicture(of));
+    fill->SetSmoothDraw(Has(of + " smooth", 50)); // a context goes by its own setting
     if (kind == "tiles")
         fill->SetControlsForTiling(centre, At(0.8, 0.65), At(0.5, 0.2));
     else if (kind == "inset picture")
