@@ -182,7 +182,7 @@ CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
     return copy;
 }
 
-CPtr<CBitmap> HalvePalettePicture(const CBitmap& bitmap, int times) try {
+CPtr<CBitmap> HalvePicture(const CBitmap& bitmap, int times) try {
     const auto copy = Kernel::MakePtr<CLtBitmap>();
     return TovixIMG::ReduceBitmap(bitmap, times, copy.get()) ? copy : nullptr;
 } catch (const std::bad_alloc&) {

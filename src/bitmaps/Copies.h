@@ -46,8 +46,8 @@ Kernel::CPtr<CBitmap> CreateScaledCopy(const CBitmap&, CSize, ResampleOption::Ty
 // The bitmap itself when it is of that class, else a copy that knows where it came from. Null: that failed.
 Kernel::CPtr<CLtBitmap> AsLtBitmap(const Kernel::CPtr<CBitmap>&);
 
-// Pixels that are indices cannot be reduced as such: this copy has greys, or colours. Null: no memory.
-Kernel::CPtr<CBitmap> HalvePalettePicture(const CBitmap&, int times);
+// Each pixel is a mean. Indices have none: their copy has greys, or colours. Null: no memory.
+Kernel::CPtr<CBitmap> HalvePicture(const CBitmap&, int times);
 
 // At that depth: -1 is its own, which it also keeps where it cannot have the other.
 Kernel::CPtr<CBitmap> AtDepth(const Kernel::CPtr<CBitmap>&, int bitsPerPixel);

@@ -137,7 +137,7 @@ CPtr<CBitmap> Filter::FinaliseImport(CBitmap* loaded, const ImageInfo& image, ta
         if (const int halvings = wanted->GetHalvings(); halvings && !bitmap->IsSubSampled()) {
             if (IsPalette(bitmap->GetIteratorType())) {
                 const GUID container = bitmap->GetContainerFormat();
-                if (!(bitmap = HalvePalettePicture(*bitmap, halvings)))
+                if (!(bitmap = HalvePicture(*bitmap, halvings)))
                     return nullptr;
                 bitmap->SetContainerFormat(container);
             } else if (!bitmap->Resize(std::max(size.cx >> halvings, 1), std::max(size.cy >> halvings, 1),

@@ -18,6 +18,7 @@
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolidPressureHelper.h"
+#include "src/lines/PenLines.h"
 #include "src/lines/Step.h"
 #include "src/rendertree/output/OutputColours.h"
 
@@ -55,23 +56,6 @@ bool LiesInALine(std::span<const CPoint> points) {
     const auto other = std::ranges::find_if(points, [&](CPoint point) { return point != points[0]; });
     return std::all_of(other, points.end(),
                        [&](CPoint point) { return T2DWinding::Cross(points[0], *other, point) == 0; });
-}
-
-// How much of an open line to leave out at its end, in the units of its dashes: one more dash that has hardly
-// begun. It comes of rounding, and our own dashes let the gap run on to the end then.
-double GetStrayDash(std::span<const double> dashes, double length) {
-    constexpr double trace  = 0.02; // readers round otherwise
-    const double     period = std::accumulate(dashes.begin(), dashes.end(), 0.0);
-    if (!(period > trace && length > period / 2))
-        return 0;
-    double into = std::fmod(length + trace, period * double(1 + dashes.size() % 2));
-    for (size_t i = 0;; into -= dashes[i++ % dashes.size()]) {
-        const double gapBefore = dashes[(i + dashes.size() - 1) % dashes.size()];
-        if (i % 2 == 0 && into <= gapBefore / 10 + trace)
-            return into;
-        if (into <= dashes[i % dashes.size()])
-            return 0;
-    }
 }
 
 } // namespace
