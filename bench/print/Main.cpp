@@ -5,8 +5,10 @@
 #include "bench/support/Measure.h"
 #include "platform/print/Printer.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/fills/FillSolid.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/print/PrinterRC.h"
+#include "src/render/Sessions.h"
 
 #include <filesystem>
 #include <unistd.h>

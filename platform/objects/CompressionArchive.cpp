@@ -289,8 +289,8 @@ bool TCCompressionArchive::Members::Add(const std::string& name, CPtr<RefRawData
             unswept              = 0;
             const CString folder = TCFileName::GetTempPathName(true);
             std::erase_if(inMemory, [&](const CPtr<RefRawData>& waiting) {
-                constexpr int ours = 2;
-                return waiting->GetRefCount() <= ours && waiting->FlushToDisk(folder);
+                const int holders = waiting->GetRefCount(); // 1: another block has its name
+                return holders == 1 || (holders == 2 && waiting->FlushToDisk(folder));
             });
         }
         inMemory.push_back(block);

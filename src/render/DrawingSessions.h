@@ -102,7 +102,8 @@ template <class Shape>
 class FineShape : Session {
 public:
     FineShape(CRenderContext* context, const Shape& given) : shape(given) {
-        if (!context->NeedsFineUnits({}) || !context->NeedsFineUnits(GetBox())) // which takes all points
+        // Measuring goes through all points, and most pages need no fine units whatever the box.
+        if (!context->NeedsFineUnits({}) || !context->NeedsFineUnits(GetBox()))
             return;
         fine.emplace(given).Transform(T2DLtScale(FineLine::perUnit));
         units.emplace(context, T2DLtScale(1. / FineLine::perUnit));
