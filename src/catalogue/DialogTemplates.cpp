@@ -40,7 +40,8 @@ constexpr Row profileRows[] = {{2003, Label, FilterText::ProfileQuestion},
                                {1, Button, 20269},
                                {2, Button, 20270}};
 
-constexpr Row epsRows[] = {{0, Title, 20271}, {2000, List, 20272}, {2001, List, 20273}, {1, Button, 20267}};
+constexpr Row epsRows[] = {
+    {0, Title, 20271}, {2000, List, 20272}, {2001, List, 20273}, {1, Button, 20267}, {2, Button, 20268}};
 
 constexpr Row aviRows[] = {
     {0, Title, 20274}, {2000, List, 20275}, {2001, Number, 20276}, {1, Button, 20267}, {2, Button, 20268}};
