@@ -62,7 +62,8 @@ constexpr Row profileRows[] = {{ControlId::Fourth, Label, TextId::ProfileQuestio
 constexpr Row epsRows[] = {{0, Title, TextId::EpsTitle},
                            {ControlId::First, List, TextId::EpsResolution},
                            {ControlId::Second, List, TextId::EpsColourSpace},
-                           {IDOK, Button, TextId::Ok}};
+                           {IDOK, Button, TextId::Ok},
+                           {IDCANCEL, Button, TextId::Cancel}};
 
 constexpr Row aviRows[] = {{0, Title, TextId::VideoTitle},
                            {ControlId::First, List, TextId::VideoCompressor},
