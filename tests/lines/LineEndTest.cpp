@@ -31,13 +31,13 @@ TEST(LineEnds, LieBeyondThePathOrWithinIt) {
 }
 
 TEST(LineEnds, EveryShapeMeetsTheLineAndFillsAlikeByBothRules) {
-    Canvas sheet(1080, 700);
+    Canvas sheet(1080, (LineEnd::typeCount + 5) / 6 * 100);
     for (int value = 1; value <= LineEnd::halfArrow; ++value) {
         if (value >= LineEnd::typeCount && value != LineEnd::halfArrow)
             continue;
         CLineStyleSolid style(14000);
         style.SetFinishLineEnd(LineEnd::Type(value));
-        const int    cell = std::min(value - 1, 41);
+        const int    cell = std::min(value, int(LineEnd::typeCount)) - 1;
         const CPoint at(cell % 6 * 180'000 + 50'000, cell / 6 * 100'000 + 52'000);
         sheet.Draw(style, {{at.x - 40'000, at.y}, at});
 
