@@ -46,24 +46,7 @@ int Run(QDialog& dialog) {
 
 // ---- Export options
 
-// The controls of its template that are spoken of here
-namespace Export {
-enum : int {
-    FormatRadio      = 24143,
-    Width            = 25766,
-    Height           = 25768,
-    Resolution       = 24453,
-    Memory           = 25770,
-    CompressionGroup = 24374,
-    CompressionLabel = 24375,
-    Compression      = 24373,
-    PaletteRadio     = 26313,
-    DitherRadio      = 25148,
-    Transparent      = 26036,
-    Interlace        = 24867,
-    IccProfile       = 26037
-};
-}
+namespace Export = ControlId;
 
 class ExportWindow : public Window {
 public:
@@ -217,18 +200,16 @@ bool Ask(CRasterExportDialog& model) {
     return Run(window) == QDialog::Accepted;
 }
 
-// ---- The smaller ones. The controls that hold a dialog's first and second value have the same numbers in
-// each.
+// ---- The smaller ones
 
-enum : int { First = 2000, Second, Third, Fourth };
+using ControlId::First, ControlId::Second, ControlId::Third, ControlId::Fourth;
 
 bool Ask(CProfileMismatchDlg& model) {
-    enum : int { ApplyToAll = 2002, Message };
     Window     window(model.IDD);
-    QCheckBox& applyToAll = window.Get<QCheckBox>(ApplyToAll);
+    QCheckBox& applyToAll = window.Get<QCheckBox>(Third);
     window.setWindowTitle(ToQt(model.title));
-    window.Get<QLabel>(Message).setText(ToWrapped(model.message));
-    window.Get<QLabel>(Message).setWordWrap(true);
+    window.Get<QLabel>(Fourth).setText(ToWrapped(model.message));
+    window.Get<QLabel>(Fourth).setWordWrap(true);
     applyToAll.setVisible(model.offerApplyToAll);
     const bool isYes = Run(window) == QDialog::Accepted;
     model.applyToAll = applyToAll.isChecked();

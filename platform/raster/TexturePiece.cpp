@@ -103,6 +103,27 @@ Ring ClipRing(const Ring& ring, Depth depth) {
     return kept;
 }
 
+template <class... Depths>
+void ClipPolygon(CPolygon& polygon, Depths... depths) {
+    Ring       ring(polygon.v, polygon.v + VerticesOf(polygon).size());
+    const bool clockwise = TwiceArea(ring) > 0;
+    ShiftEdgeBytes(ring, clockwise);
+    ((ring = ClipRing(ring, depths)), ...);
+
+    // Where there is no room for all, the corners that matter least go.
+    while (ring.size() > mostVertices) {
+        const auto weight = [&](const CVertex& corner) {
+            const size_t i = &corner - ring.data();
+            return std::abs(
+                Turn(ring[(i + ring.size() - 1) % ring.size()], corner, ring[(i + 1) % ring.size()]));
+        };
+        ring.erase(std::ranges::min_element(ring, {}, weight));
+    }
+    ShiftEdgeBytes(ring, -clockwise);
+    polygon.n = ring.size() < 3 ? 0 : int(ring.size());
+    std::copy_n(ring.begin(), polygon.n, polygon.v);
+}
+
 // The first pixel whose centre lies at or right of x
 int FirstPixelFrom(double x, int least, int most) {
     const double held = std::min(std::max(-double(farthest), x - 0.5), double(farthest));
@@ -127,26 +148,16 @@ void CPolygon::RemoveAt(int index) {
 }
 
 void CPolygon::SetClipped(const T2DDblRect& rect) {
-    Ring       ring(v, v + VerticesOf(*this).size());
-    const bool clockwise = TwiceArea(ring) > 0;
-    ShiftEdgeBytes(ring, clockwise);
-    ring = ClipRing(ring, [&](const CVertex& p) { return p.x - rect.left; });
-    ring = ClipRing(ring, [&](const CVertex& p) { return rect.right - p.x; });
-    ring = ClipRing(ring, [&](const CVertex& p) { return p.y - rect.top; });
-    ring = ClipRing(ring, [&](const CVertex& p) { return rect.bottom - p.y; });
+    ClipPolygon(
+        *this, [&](const CVertex& p) { return p.x - rect.left; },
+        [&](const CVertex& p) { return rect.right - p.x; }, [&](const CVertex& p) { return p.y - rect.top; },
+        [&](const CVertex& p) { return rect.bottom - p.y; });
+}
 
-    // Where there is no room for all, the corners that matter least go.
-    while (ring.size() > mostVertices) {
-        const auto weight = [&](const CVertex& corner) {
-            const size_t i = &corner - ring.data();
-            return std::abs(
-                Turn(ring[(i + ring.size() - 1) % ring.size()], corner, ring[(i + 1) % ring.size()]));
-        };
-        ring.erase(std::ranges::min_element(ring, {}, weight));
-    }
-    ShiftEdgeBytes(ring, -clockwise);
-    n = ring.size() < 3 ? 0 : int(ring.size());
-    std::copy_n(ring.begin(), n, v);
+void CPolygon::SetClipped(T2DDblPoint onLine, T2DDblSize inwards) {
+    ClipPolygon(*this, [&](const CVertex& p) {
+        return (p.x - onLine.x) * inwards.cx + (p.y - onLine.y) * inwards.cy;
+    });
 }
 
 bool CPolygon::IsConvex() const {

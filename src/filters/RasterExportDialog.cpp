@@ -2,13 +2,13 @@
 
 #include "platform/base/Numbers.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/pixels/FormatKinds.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/FormatIds.h"
-#include "src/filters/Texts.h"
 
 #include <algorithm>
 
@@ -59,8 +59,8 @@ void CRasterExportDialog::OnInitDialog() {
     const auto either = [](CString own, unsigned usual) {
         return own.empty() ? LoadLocalisedString(usual) : own;
     };
-    title            = either(filter->GetExportDialogTitle(), FilterText::ExportTitle);
-    compressionLabel = either(filter->GetCompressionDescription(), FilterText::ExportCompression);
+    title            = either(filter->GetExportDialogTitle(), TextId::ExportTitle);
+    compressionLabel = either(filter->GetCompressionDescription(), TextId::ExportCompression);
 
     caps     = filter->GetExportCaps();
     settings = *target;
@@ -159,7 +159,7 @@ void CRasterExportDialog::UpdateMemoryText() {
                          : total < mega ? ::Format(u"%.1f KB", total / kilo)
                                         : ::Format(u"%.1f MB", total / mega);
     if (total >= large)
-        memoryText += LoadLocalisedString(FilterText::Large);
+        memoryText += LoadLocalisedString(TextId::Large);
 }
 
 void CRasterExportDialog::OnWidthTyped() {

@@ -165,11 +165,15 @@ void CStrokeVisitor_Filled::AddJoin(const CLineStyle::JoinStyle& style, const T2
     const bool slight = cosine > slightBendCosine;
     join.overlaps     = reversal || (!slight && join.LeavesGap());
 
-    const bool cut = style == CLineStyle::Join_Rounded || style == CLineStyle::Join_Beveled;
+    const size_t end = polygons.size();
+    const bool   cut = style == CLineStyle::Join_Rounded || style == CLineStyle::Join_Beveled;
     if (reversal || (cut && !slight))
         AddJoin_BevelRound(join, reversal || style == CLineStyle::Join_Rounded, reversal);
     else
         AddJoin_Miter(join);
+    if (join.overlaps) // nothing crosses where the line turns back on itself
+        crossings.push_back({point, inNormal.Length(), reversal ? 0 : miter.Length(), end,
+                             join.toStart ? 0 : polygons.size() - 2});
 }
 
 void CStrokeVisitor_Filled::AddJoin_Miter(const Join& join) {

@@ -24,6 +24,10 @@ public:
 
     const std::vector<Texture::CPolygon>& GetPolygons() const { return polygons; }
 
+    // The same area. At a corner whose legs have no room for a common inner point, beside a curve for
+    // instance, they lie on each other; here each ends where the other is nearer.
+    std::vector<Texture::CPolygon> GetPolygonsWithoutCrossings() const;
+
 protected:
     // Where a short piece folds a polygon over itself, a triangle is left.
     void CatchSelfIntersectingPolygon(int index, bool upperSide);
@@ -40,6 +44,13 @@ private:
         Texture::CVertex upper, centre, lower;
     };
     struct Join;
+    struct Crossing { // of the two legs at a corner
+        T2DDblPoint corner;
+        double      halfWidth, reach; // the latter to where a common inner point would lie
+        size_t      end, start;
+
+        void Untangle(std::vector<Texture::CPolygon>& first, std::vector<Texture::CPolygon>& second) const;
+    };
 
     Texture::CVertex MakeVertex(T2DDblPoint, double u, double v, double t);
     CrossSection     MakeCrossSection(T2DDblPoint centre, T2DDblSize normal, double t, double u);
@@ -60,6 +71,7 @@ private:
                        const Texture::CVertex& to);
 
     std::vector<Texture::CPolygon> polygons;
+    std::vector<Crossing>          crossings;  // as if no polygon stood before the first pair
     Texture::CVertex               lastCentre; // where the open pair begins
     double                         lastT     = 0;
     size_t                         firstPair = 0;

@@ -20,14 +20,15 @@ void CStrokeVisitor_Textured::TextureSourceDest(const T2DLtGeneral& transform, c
                                                 CBitmap* target) const {
     if (!source || !target)
         return;
-    const TovixPixels::View        texture = source->GetSourceView();
-    const bool                     isSoft  = 2 * GetDestWidth() >= GetHeightOfSoftTexture(texture);
-    Texture::COptions              options{.sampler       = sampler,
-                                           .mode          = GetStrokeMode(*source),
-                                           .smoothEdges   = sampler == Texture::Smooth && !isSoft,
-                                           .multithreaded = AllowsThreads(GetRenderContext())};
-    std::vector<Texture::CPolygon> moved;
-    Texture::Draw(*target, nullptr, Translate(GetPolygons(), transform, options, moved), &texture, options);
+    const TovixPixels::View              texture = source->GetSourceView();
+    const bool                           isSoft  = 2 * GetDestWidth() >= GetHeightOfSoftTexture(texture);
+    Texture::COptions                    options{.sampler       = sampler,
+                                                 .mode          = GetStrokeMode(*source),
+                                                 .smoothEdges   = sampler == Texture::Smooth && !isSoft,
+                                                 .multithreaded = AllowsThreads(GetRenderContext())};
+    const std::vector<Texture::CPolygon> polygons = GetPolygonsWithoutCrossings();
+    std::vector<Texture::CPolygon>       moved;
+    Texture::Draw(*target, nullptr, Translate(polygons, transform, options, moved), &texture, options);
 }
 
 void CStrokeVisitor_Textured::Output() const {

@@ -22,13 +22,21 @@ inline void MoveTo(Texture::CVertex& vertex, T2DDblPoint point) {
     vertex.y = Clamp<float>(point.y);
 }
 
-// The edge from that vertex to the next
-inline void SoftenEdge(Texture::CPolygon& polygon, int from) {
+// Above 0 for a clockwise one
+inline double GetTwiceArea(const Texture::CPolygon& polygon) {
     double area = 0;
     for (int i = 2; i < polygon.n; ++i)
         area += T2DWinding::Cross(PlaceOf(polygon.v[0]), PlaceOf(polygon.v[i - 1]), PlaceOf(polygon.v[i]));
-    polygon.v[area > 0 ? (from + 1) % polygon.n : from].edge = 1;
+    return area;
 }
+
+// Whether the edge from that vertex to the next is soft
+template <class Polygon>
+auto& EdgeOf(Polygon& polygon, int from) {
+    return polygon.v[GetTwiceArea(polygon) > 0 ? (from + 1) % polygon.n : from].edge;
+}
+
+inline void SoftenEdge(Texture::CPolygon& polygon, int from) { EdgeOf(polygon, from) = 1; }
 
 // What lies on a border of the texture lies on the border of the stroke; all other edges are seams. At either
 // end of the stroke, the caps of so many pieces are borders too.

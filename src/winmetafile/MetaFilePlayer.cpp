@@ -1,6 +1,7 @@
 #include "src/winmetafile/MetaFilePlayer.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/fonts/FontMap.h"
 #include "platform/gdi/BorrowedSink.h"
@@ -38,9 +39,8 @@ bool IsPlainPainting(const TovixDC::Op& op) {
 }
 
 void WarnOfMissingParts(const CRenderContext& context) {
-    constexpr unsigned missingPartsText = 21002;
     if (const CDevice* device = context.GetDevice())
-        device->OutputWarning(LoadLocalisedString(missingPartsText));
+        device->OutputWarning(LoadLocalisedString(TextId::UnfinishedMetafile));
 }
 
 TovixDC::PlayOptions WithFontMap(const CRenderContext& context) {

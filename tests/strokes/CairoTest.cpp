@@ -202,6 +202,58 @@ TEST(TexturedStroke, AStraightOneIsItsTextureUpright) {
     }
 }
 
+// Stripes along a brush lie at their distances from the path, also where a leg is a curve and its pieces are
+// too short for a common inner corner.
+TEST(TexturedStroke, DoesNotCrossItselfAtACorner) {
+    const auto stripes = MakePtr<CLtBitmap>(64, 64, 8, Kernel::ColourOrder::Grey);
+    for (int y = 0; y < 64; ++y)
+        std::fill_n(stripes->GetView().Row(y), 64, int(std::abs(y - 31.5) / 8) % 2 ? 255 : 0);
+    const auto addCurve = [](std::vector<T2DDblPoint>& path, T2DDblPoint a, T2DDblPoint b, T2DDblPoint c) {
+        const T2DDblPoint from = path.back();
+        for (int i = 1; i <= 30; ++i) {
+            const double t  = i / 30.0;
+            const auto   at = [&](auto x) {
+                return std::pow(1 - t, 3) * from.*x + 3 * t * (1 - t) * ((1 - t) * a.*x + t * b.*x) +
+                       t * t * t * c.*x;
+            };
+            path.push_back({at(&T2DDblPoint::x), at(&T2DDblPoint::y)});
+        }
+    };
+    std::vector<T2DDblPoint> besideLine = {{30, 150}, {120, 50}}, betweenCurves = {{30, 150}},
+                             drop = {{120, 40}};
+    addCurve(besideLine, {120, 120}, {150, 150}, {215, 150});
+    addCurve(betweenCurves, {30, 90}, {70, 50}, {130, 40});
+    addCurve(betweenCurves, {100, 90}, {140, 150}, {215, 150});
+    addCurve(drop, {130, 90}, {200, 150}, {120, 150});
+    addCurve(drop, {40, 150}, {110, 90}, {120, 40});
+
+    for (const std::vector<T2DDblPoint>& path : {besideLine, betweenCurves, drop}) {
+        const auto stroke = MakeStroke(MakeBrush(stripes), 40);
+        stroke->SetJoinStyle(CLineStyle::Join_Rounded);
+        const TovixPixels::View theirs = DrawWithCairo(
+            [&](cairo_t* cairo) {
+            cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
+            for (const T2DDblPoint& point : path)
+                cairo_line_to(cairo, point.x, point.y);
+            if (path.front() == path.back())
+                cairo_close_path(cairo);
+            for (int width = 40; width > 0; width -= 20) {
+                cairo_set_source_rgb(cairo, 0, 0, 0);
+                cairo_set_line_width(cairo, width);
+                cairo_stroke_preserve(cairo);
+                cairo_set_source_rgb(cairo, 1, 1, 1);
+                cairo_set_line_width(cairo, width - 10);
+                cairo_stroke_preserve(cairo);
+            }
+            },
+            2);
+        const TovixPixels::View ours       = Draw({.path = MakePath(path), .line = stroke});
+        const Difference        difference = Compare(ours, theirs);
+        EXPECT_LT(difference.mean, 12);
+        EXPECT_LT(difference.most, 128);
+    }
+}
+
 // With the caps and corners of closed paths, and when it is thinner than a pixel
 TEST(Brushes, FullOnesCoverWhatTheSolidLineCovers) {
     const auto full = MakePtr<CLtBitmap>(64, 16, 8, Kernel::ColourOrder::Grey);
