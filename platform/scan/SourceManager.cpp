@@ -144,8 +144,11 @@ private:
 
         ScanSettings settings{scanner->GetIdentity(), scanner->GetResolutions(), scanner->GetResolution(),
                               scanner->GetCount(),    scanner->GetMode(),        scanner->GetFeed()};
+        const auto   asked               = scanner;
         const std::optional<bool> agreed = RunDialog(&settings, settings.IDD);
-        interface.ModalUI                = agreed.has_value();
+        if (scanner != asked) // the host's events have closed it
+            return Fail(TWCC_SEQERROR);
+        interface.ModalUI = agreed.has_value();
         if (agreed == false) {
             state = State::Cancelled;
         } else if (agreed) {
@@ -206,7 +209,7 @@ private:
     std::vector<TW_IDENTITY>       listed;
     size_t                         next = 0;
     TW_IDENTITY                    chosen;
-    std::unique_ptr<scan::Scanner> scanner;
+    std::shared_ptr<scan::Scanner> scanner;
     State                          state     = State::Disabled;
     WORD                           condition = TWCC_SUCCESS;
     bool                           isPumping = false, isStopped = false, isClosed = false;
