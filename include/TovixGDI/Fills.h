@@ -2,6 +2,7 @@
 // shape. They are counted objects: make them with Kernel::MakePtr, or as locals that nobody keeps.
 #pragma once
 
+#include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/FillTween.h"
 #include "src/fills/Transparency.h"

@@ -22,7 +22,7 @@ constexpr Keyword levels[]      = {{"none", ""},
                                    {"PDF/X-1:2001", "PDF/X-1:2001"},
                                    {"PDF/X-1a:2001", "PDF/X-1a:2001"},
                                    {"PDF/X-3:2002", "PDF/X-3:2002"}};
-constexpr Keyword views[]       = {{"retain", ""}, {"fitpage", "/Fit"}, {"fitwidth", "/FitH null"}};
+constexpr Keyword views[]       = {{"retain", ""}, {"fitpage", "/Fit"}, {"fitwidth", "/FitH"}};
 constexpr Keyword modes[]       = {{"", ""},
                                    {"none", "/UseNone"},
                                    {"bookmarks", "/UseOutlines"},
@@ -41,7 +41,7 @@ constexpr std::u16string_view registeredIntents[] = {u"CGATS TR 001", u"FOGRA27"
                                                      u"FOGRA39",      u"JC200103", u"JC200104", u"JCN2002"};
 
 // Those that steer nothing here: errors are always reported, and an outline file has all the widths.
-constexpr std::string_view idleParameters[] = {"warning", "fontwarning", "iccwarning", "FontPFM"};
+constexpr std::string_view idleParameters[] = {Key::Warning, Key::FontWarning, "iccwarning", "FontPFM"};
 
 const Keyword& Look(Document& document, std::span<const Keyword> table, std::string_view word) {
     const auto found = std::ranges::find(table, word, &Keyword::word);
@@ -146,15 +146,15 @@ void Document::SetParameter(std::string_view key, std::string_view value) {
                    FormatA("Parameter '%s' must be set before anything is put into the document", key));
         level = wanted;
     };
-    if (key == "compatibility") {
+    if (key == Key::Compatibility) {
         setLevel(parts->version, Look(*this, versions, value).since);
-    } else if (key == "pdfx") {
+    } else if (key == Key::PdfX) {
         setLevel(parts->pdfx, Look(*this, levels, value).name);
-    } else if (early("userpassword")) {
+    } else if (early(Key::UserPassword)) {
         finishing.userPassword = value;
-    } else if (early("masterpassword")) {
+    } else if (early(Key::MasterPassword)) {
         finishing.ownerPassword = value;
-    } else if (early("permissions")) {
+    } else if (early(Key::Permissions)) {
         const CStringArray words = Tokenize(FromUtf8(value), u" ");
         size_t             known = 0;
         for (const auto& [word, flag] : {std::pair{u"noprint", &finishing.noPrint},
@@ -166,14 +166,14 @@ void Document::SetParameter(std::string_view key, std::string_view value) {
         }
         if (known < words.size())
             Refuse(ValueError, FormatA("Unknown permission in '%s'", value));
-    } else if (key == "openaction") {
+    } else if (key == Key::OpenAction) {
         parts->openView = Look(*this, views, value).name;
-    } else if (key == "FontOutline") {
+    } else if (key == Key::FontOutline) {
         const size_t end = value.find("==");
         if (end == value.npos)
             Refuse(ValueError, FormatA("'%s' names no font file", value));
         parts->fontFiles[FromUtf8(value.substr(0, end))] = {FromUtf8(value.substr(end + 2))};
-    } else if (key == "autosubsetting") {
+    } else if (key == Key::AutoSubsetting) {
         parts->subsets = value != "false";
     } else if (std::ranges::count(idleParameters, key) == 0) {
         Warn(FormatA("Unknown parameter '%s'", key));
@@ -194,11 +194,11 @@ void Document::SetValue(std::string_view key, double value) {
                 page.boxes.try_emplace(box, page.media).first->second.*side = value;
                 return;
             }
-    if (key == "compress")
+    if (key == Key::Compress)
         parts->file.level = efforts[std::clamp(ToInt(value), 0, 9)];
-    else if (key == "subsetlimit")
+    else if (key == Key::SubsetLimit)
         parts->subsetLimit = value;
-    else if (key == "subsetminsize")
+    else if (key == Key::SubsetMinSize)
         parts->leastSubset = value;
     else
         Warn(FormatA("Unknown value '%s'", key));
@@ -232,12 +232,17 @@ bool Document::Open(const CString& path, std::string_view list) {
         Refuse(ScopeError, "The document before has not been closed");
     if (parts->IsX() && parts->finishing.IsEncrypted())
         Refuse(ValueError, parts->pdfx + " allows no passwords");
+    if (parts->GetVersion() < 17 && HasForeignPassword())
+        Warn("Some readers have no codes for the letters of a password before PDF 1.7");
     const Options  options(*this, DocumentList, list);
     const Keyword& mode = Look(*this, modes, options.GetKeyword("openmode"));
     parts->Need(mode.since, "That open mode");
-    parts->openMode                  = mode.name;
-    parts->openAction                = parts->GetAction(options, "open");
-    parts->closeAction               = parts->GetAction(options, "close");
+    parts->openMode    = mode.name;
+    parts->openAction  = parts->GetAction(options, "open");
+    parts->closeAction = parts->GetAction(options, "close");
+    if (parts->openAction)
+        parts->openPlace =
+            parts->Find<Action>(*options.GetList("action", TriggerList).GetWhole("open")).place;
     parts->finishing.linearize       = options.GetBool("linearize");
     parts->finishing.temporaryFolder = options.GetText("tempdirname");
     try {
@@ -261,6 +266,8 @@ bool Document::Open(const CString& path, std::string_view list) {
 }
 
 bool Document::HasPassword() const { return parts->finishing.IsEncrypted(); }
+bool Document::HasForeignPassword() const { return parts->finishing.HasForeignLetters(); }
+int  Document::GetVersion() const { return parts->GetVersion(); }
 
 Ref Document::Parts::FinishInfo() {
     const CString now = GetDate();
@@ -313,6 +320,21 @@ Syntax Document::Parts::FinishHandles() {
     return entries;
 }
 
+// Some readers take no more than the first of several actions, so a place and a view are one destination.
+Syntax Document::Parts::FinishOpening() {
+    if (openView.empty())
+        return openAction ? New() << "/OpenAction" << openAction : New();
+    const Destination start,
+        &first  = openPlace && size_t(openPlace->page) <= pages.size() ? *openPlace : start;
+    Syntax view = New() << "[" << pages[first.page - 1] << openView;
+    if (openView == "/FitH")
+        first.top ? view << *first.top : view << "null";
+    view << "]";
+    return openAction && !openPlace
+               ? New() << "/OpenAction<</S/GoTo/D" << view << "/Next" << openAction << ">>"
+               : New() << "/OpenAction" << view;
+}
+
 void Document::Close() {
     // Whatever happens, the next document starts afresh.
     struct Renewal {
@@ -346,11 +368,7 @@ void Document::Close() {
               << parts->extensions;
     if (!parts->openMode.empty())
         catalogue << "/PageMode" << parts->openMode;
-    const Syntax view = parts->New() << "[" << pages[0] << parts->openView << "]";
-    if (parts->openAction && !parts->openView.empty())
-        catalogue << "/OpenAction<</S/GoTo/D" << view << "/Next" << parts->openAction << ">>";
-    else if (parts->openAction || !parts->openView.empty())
-        catalogue << "/OpenAction" << (parts->openAction ? parts->New() << parts->openAction : view);
+    catalogue << parts->FinishOpening();
     if (parts->closeAction && parts->GetVersion() >= 14)
         catalogue << "/AA<</WC" << parts->closeAction << ">>";
     else if (parts->closeAction)

@@ -16,6 +16,17 @@ struct Error : CException {
 
 using ErrorHandler = void (*)(Document*, int type, const char* message);
 
+// What SetParameter and SetValue know; HostCalls.h tells what it does.
+namespace Key {
+inline constexpr const char *Compatibility = "compatibility", *PdfX = "pdfx", *UserPassword = "userpassword",
+                            *MasterPassword = "masterpassword", *Permissions = "permissions",
+                            *OpenAction = "openaction", *FontOutline = "FontOutline",
+                            *AutoSubsetting = "autosubsetting", *Warning = "warning",
+                            *FontWarning = "fontwarning";
+inline constexpr const char *Compress = "compress", *SubsetLimit = "subsetlimit",
+                            *SubsetMinSize = "subsetminsize";
+} // namespace Key
+
 struct ImageOptions {
     enum Compression { Zip, Jpeg, Fax, Original };
     enum Mask { NoMask, OneBit, Soft, Fitting };
@@ -88,6 +99,8 @@ public:
     bool Open(const CString& path, std::string_view options = {}); // false: the file cannot be created
     void Close(); // the file appears; parameters and handles are forgotten
     bool HasPassword() const;
+    bool HasForeignPassword() const; // one with letters that versions before 1.7 have no codes for
+    int  GetVersion() const;         // 13 to 17
 
     void     BeginPage(double width, double height, std::string_view options = {});
     void     EndPage(std::string_view options = {});
@@ -118,6 +131,9 @@ public:
     std::optional<Picture> AddImage(const TovixIMG::Picture&, const ImageOptions&, Plates = {});
     size_t                 GetMostPlates() const; // beside the process inks
 
+    // Whether it would take fewer bytes than the other, each with its mask and packed as the options say
+    bool IsSmaller(const TovixIMG::Picture&, const TovixIMG::Picture& other, const ImageOptions&) const;
+
     // Always as Zip, with a mask of one bit or a soft one where the options have any
     // Only one of those that are open at a time goes to the file as it comes; the others wait in memory.
     std::unique_ptr<BandedImage> StartImage(CSize, const ImageOptions&, bool waits = false);
@@ -135,7 +151,8 @@ public:
     void AddLaunchLink(const Box&, const CString& file);
     void AddNote(const Box&, const CString& contents, const CString& title, const CString& icon, bool open);
     void AddMedia(const Box&, std::string_view type, std::string_view options);
-    void AddField(const Box&, const CString& name, std::string_view type, std::string_view options);
+    void AddField(const Box&, const CString& name, std::string_view type, std::string_view options,
+                  int turns = 0); // quarter ones, anticlockwise
 
     void AddFieldGroup(const CString& name, std::string_view options);
     int AddBookmark(const CString& title, int parent, const Destination&, bool open); // the top's parent is 0

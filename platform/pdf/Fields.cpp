@@ -81,9 +81,9 @@ Point At(double x, double y) { return {std::llround(x * 1000), std::llround(y * 
 class Widget {
 public:
     Widget(Document::Parts& owner, const CString& itsName, const Type& itsType, const Box& box,
-           const Options& list)
-        : parts(owner), name(itsName), type(itsType), options(list), width(box.Width()),
-          height(box.Height()) {
+           const Options& list, int quarterTurns)
+        : parts(owner), name(itsName), type(itsType), options(list), turns(quarterTurns & 3),
+          width(turns % 2 ? box.Height() : box.Width()), height(turns % 2 ? box.Width() : box.Height()) {
         if (const std::optional handle = options.GetWhole("font"))
             font = parts.Find<FormFont>(*handle);
         if (const std::optional handle = options.GetWhole("icon"))
@@ -115,6 +115,8 @@ public:
                 entries << key << std::vector((*colour)->Levels().begin(), (*colour)->Levels().end());
         if (type.kind == Kind::Push && options.Has("caption"))
             entries << "/CA" << Text{options.GetText("caption")};
+        if (turns > 0)
+            entries << "/R" << 90 * turns;
         if (icon.isTemplate)
             entries << "/I" << icon.object << (options.Has("caption") ? "/TP 6" : "/TP 1");
         return entries << ">>";
@@ -146,7 +148,7 @@ public:
             Write(content);
         if (type.IsFilledIn())
             content.EndFieldText();
-        return parts.PutTemplate(content, width, height);
+        return parts.PutTemplate(content, width, height, T2DLtRotate(TCAngle(-9000 * turns)));
     }
 
     // The choice, in a list whose box is too low to show it: paper does not scroll.
@@ -154,7 +156,7 @@ public:
         const CStringArray items  = options.GetTexts("items");
         const auto         chosen = std::ranges::find(items, options.GetText("value")) - items.begin();
         const double       room   = height - 2 * border - 1;
-        const bool         hidden = type.kind == Kind::List && (chosen + 1) * GetCell() * GetPoints() > room;
+        const bool hidden = type.kind == Kind::List && (chosen + 1) * GetCell() * GetMostPoints() > room;
         return hidden && chosen < std::ssize(items) ? int(chosen) : 0;
     }
 
@@ -211,7 +213,8 @@ private:
 
     double GetCell() const { return double(font.face->ascent + font.face->descent) / font.face->unitsPerEm; }
 
-    double GetPoints() const {
+    // In points. Without a size of its own, this is for a text that has room.
+    double GetMostPoints() const {
         const double asked = options.GetNumber("fontsize", 0);
         return asked > 0 ? asked : IsColumn() ? 12 : std::clamp((height - 2 * border) / GetCell(), 1.0, 12.0);
     }
@@ -220,25 +223,57 @@ private:
         return glyphs.empty() ? 0 : glyphs.back().x + glyphs.back().advance;
     }
 
+    TovixFonts::FontSize GetSize(double points) const {
+        TovixFonts::FontSize size{LOGFONTW()};
+        size.face = font.face;
+        size.x = size.y = points / font.face->unitsPerEm;
+        size.slant = size.bolden = 0;
+        return size;
+    }
+
+    CStringArray GetLines(const CString& value, double points) const {
+        return type.kind == Kind::List ? options.GetTexts("items")
+               : IsColumn()            ? Wrap(GetSize(points), value, width - 2 * GetMargin())
+                                       : CStringArray{value};
+    }
+
+    bool IsCut(const CString& value, double points, double margin) const {
+        const CStringArray lines = GetLines(value, points);
+        const double       room  = width - margin - (type.kind == Kind::Push ? margin : GetMargin());
+        return (IsColumn() && lines.size() * GetCell() * points > height - 2 * border - 1) ||
+               std::ranges::any_of(lines, [&](const CString& line) {
+                   return Measure(TovixFonts::ShapeText(GetSize(points), line)) > room;
+               });
+    }
+
+    double FitPoints(const CString& value) const {
+        constexpr double least = 1, precision = 0.1;
+        double           cut = GetMostPoints(), fits = least;
+        if (options.GetNumber("fontsize", 0) > 0 || type.kind == Kind::List || !IsCut(value, cut, border))
+            return cut;
+        while (cut - fits > precision) {
+            const double between                              = (cut + fits) / 2;
+            (IsCut(value, between, GetMargin()) ? cut : fits) = between;
+        }
+        return fits;
+    }
+
+    double GetMargin() const { return border + 2; }
+
     // By glyphs, so that it shows in any script
     void Write(Content& content) const {
         const TovixFonts::FontFace& face   = *font.face;
         const CString               value  = options.GetText(type.kind == Kind::Push ? "caption" : "value");
         const bool                  column = IsColumn();
-        const double                margin = border + 2, points = GetPoints(), step = GetCell() * points;
         Font* const                 glyphs = parts.document.FindFont(font.face, Document::Encoding::Glyphs);
         if (!glyphs || type.kind == Kind::Signature)
             return;
 
-        TovixFonts::FontSize size{LOGFONTW()};
-        size.face = font.face;
-        size.x = size.y = points / face.unitsPerEm;
-        size.slant = size.bolden = 0;
-        const CStringArray lines = type.kind == Kind::List ? options.GetTexts("items")
-                                   : column                ? Wrap(size, value, width - 2 * margin)
-                                                           : CStringArray{value};
-        double             top   = column ? height - border - 1 : (height + step) / 2;
-        bool               lacks = false;
+        const double               points = FitPoints(value), step = GetCell() * points;
+        const TovixFonts::FontSize size  = GetSize(points);
+        const CStringArray         lines = GetLines(value, points);
+        double                     top   = column ? height - border - 1 : (height + step) / 2;
+        bool                       lacks = false;
         for (const CString& line : std::span(lines).subspan(GetFirstLine())) {
             if (top <= 0)
                 break;
@@ -248,7 +283,7 @@ private:
                 content.Paint(true, false);
             }
             const auto   places = TovixFonts::ShapeText(size, line);
-            const double left   = type.kind == Kind::Push ? (width - Measure(places)) / 2 : margin;
+            const double left   = type.kind == Kind::Push ? (width - Measure(places)) / 2 : GetMargin();
             content.SetFill(ink);
             content.Show(*glyphs, {size, places, line}, {1, 0, left, 0, -1, top - face.ascent * size.y});
             lacks = lacks || std::ranges::count(places, 0u, &TovixFonts::GlyphPlace::glyph) > 0;
@@ -262,7 +297,8 @@ private:
     const CString&   name;
     const Type&      type;
     const Options&   options;
-    double           width, height;
+    const int        turns;         // quarter ones, anticlockwise
+    const double     width, height; // as its text runs
     FormFont         font;
     Picture          icon;
 
@@ -303,7 +339,8 @@ void Document::AddFieldGroup(const CString& name, std::string_view list) {
     (parent ? parent->kids : parts->topFields).push_back(group.object);
 }
 
-void Document::AddField(const Box& where, const CString& name, std::string_view word, std::string_view list) {
+void Document::AddField(const Box& where, const CString& name, std::string_view word, std::string_view list,
+                        int turns) {
     const Options options(*this, FieldList, list);
     const Type&   type = FindType(*this, word);
     const Box     box  = where.Normalized();
@@ -311,7 +348,7 @@ void Document::AddField(const Box& where, const CString& name, std::string_view 
     if (parts->LeavesOut("fields"))
         return;
     CheckName(*parts, name);
-    const Widget       widget(*parts, name, type, box, options);
+    const Widget       widget(*parts, name, type, box, options, turns);
     const Ref          action = parts->GetAction(options, "activate");
     const CStringArray items  = options.GetTexts("items");
     FieldGroup* const  parent = parts->GetFieldParent(name);

@@ -74,6 +74,11 @@ void Encrypt(QPDFWriter& writer, const Finishing& wishes, int version) {
 
 } // namespace
 
+bool Finishing::HasForeignLetters() const {
+    std::string older;
+    return !QUtil::utf8_to_pdf_doc(userPassword, older) || !QUtil::utf8_to_pdf_doc(ownerPassword, older);
+}
+
 Output::Output(const CString& path, const Finishing& wishes, int pdfVersion)
     : target(path, CFile::modeCreate | CFile::modeWrite), finishing(wishes), version(pdfVersion) {
     if (!finishing.linearize && !finishing.IsEncrypted())

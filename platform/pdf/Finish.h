@@ -15,6 +15,7 @@ struct Finishing {
     CString     temporaryFolder;
 
     bool IsEncrypted() const { return !userPassword.empty() || !ownerPassword.empty(); }
+    bool HasForeignLetters() const; // in a password: versions before 1.7 have no codes for them
 };
 
 // The file under its name, and for a second pass the plain one before it, which has no name. Failures throw

@@ -12,10 +12,11 @@
 //   compatibility    1.3 to 1.7, which is the default
 //   pdfx             PDF/X-1:2001, PDF/X-1a:2001 or PDF/X-3:2002; these need an output intent
 //   userpassword, masterpassword
-//                    Only 1.7 protects well (AES-256); older readers know only ciphers that are broken today.
+//                    Only 1.7 protects well (AES-256); older readers know only ciphers that are broken today,
+//                    and some only Western letters.
 //   permissions      any of noprint, nomodify, nocopy, noannots; the master password lifts them. Fields are
 //                    locked by nomodify and noannots together, and in PDF 1.3 by noannots alone.
-//   openaction       fitpage, fitwidth or retain
+//   openaction       fitpage, fitwidth or retain: the view of the first page, or of that which a GoTo opens
 //   autosubsetting   false: fonts are embedded whole
 //   FontOutline      name==path (or a virtual file): the fonts of fields can be loaded by that name
 // Values:
@@ -36,9 +37,10 @@
 //   field      value (any but Off turns a box or radio button on), items {a {b c}}, onstate, tooltip,
 //              caption, icon N (a template), font N, fontsize, textcolour, fillcolour, bordercolour,
 //              linewidth, readonly, required, multiline, maxlength, action {activate N}
-//              Without `font` a field has Western letters only; values in others need one that holds them. A
-//              button's state is its `onstate`, or else the last part of its name in a group: some programs
-//              garble states that are not written in Western letters, so plain ones serve best.
+//              Without `fontsize` a text is as small as it must be. Without `font` a field has Western
+//              letters only; values in others need one that holds them. A button's state is its `onstate`, or
+//              else the last part of its name in a group: some programs garble states that are not written in
+//              Western letters, so plain ones serve best.
 //   group      type (radiobutton or checkbox: its fields are one choice; mixed), value, tooltip, readonly,
 //              required. Its fields are named group.field.
 //   media      file (a path or a virtual file), mimetype, poster N, title, linewidth

@@ -409,12 +409,17 @@ std::string DescribeImage(CSize size, const ImageOptions& options) {
            (options.smooth ? "/Interpolate true" : "");
 }
 
+bool IsOpaque(const Samples& alpha) {
+    return std::ranges::all_of(alpha.bytes, [](BYTE level) { return level == 255; });
+}
+bool IsGraded(const Samples& alpha) {
+    return std::ranges::any_of(alpha.bytes, [](BYTE level) { return level % 255 != 0; });
+}
+
 Syntax PutMask(Document::Parts& parts, const std::string& sized, Samples alpha, ImageOptions::Mask kind) {
-    if (kind == ImageOptions::Fitting) {
-        const bool graded = std::ranges::any_of(alpha.bytes, [](BYTE level) { return level % 255 != 0; });
-        kind              = graded && parts.GetVersion() >= 14 ? ImageOptions::Soft : ImageOptions::OneBit;
-    }
-    if (std::ranges::all_of(alpha.bytes, [](BYTE level) { return level == 255; }))
+    if (kind == ImageOptions::Fitting)
+        kind = IsGraded(alpha) && parts.GetVersion() >= 14 ? ImageOptions::Soft : ImageOptions::OneBit;
+    if (IsOpaque(alpha))
         return parts.New();
     if (kind == ImageOptions::OneBit)
         return parts.New() << "/Mask"
@@ -768,6 +773,39 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     return parts->pictures[fingerprint] = {object, double(view.width), double(view.height)};
 }
 
+bool Document::IsSmaller(const TovixIMG::Picture& picture, const TovixIMG::Picture& other,
+                         const ImageOptions& options) const {
+    const int  level   = parts->file.level;
+    const auto measure = [&](const TovixIMG::Picture& measured) {
+        auto [samples, alpha] =
+            Read(measured, {}, options.mask != ImageOptions::NoMask && measured.HasTransparency(), {});
+        const std::optional<Indexed> indexed = Index(samples);
+        if (indexed && indexed->IsGrey())
+            samples = indexed->AsGreys(8);
+        size_t size = PackPicture(*parts, {}, samples, indexed, {}, options, level).bytes.size();
+        if (!IsOpaque(alpha)) {
+            const bool soft = options.mask != ImageOptions::OneBit && IsGraded(alpha);
+            Samples    mask = soft ? std::move(alpha) : Repack(alpha, 1, {1});
+            size += Zip({}, mask, level)->bytes.size();
+        }
+        return size;
+    };
+    const auto sample = [&](TovixIMG::Picture strip) { // of all over the picture
+        constexpr int strips = 8, shareOfEach = 32;
+        const auto    whole = strip.view;
+        size_t        size  = 0;
+        for (int i = 0; i < strips; ++i) {
+            const int top     = whole.height / strips * i;
+            strip.view.bits   = whole.Row(top);
+            strip.view.alpha  = whole.alpha ? whole.AlphaRow(top) : nullptr;
+            strip.view.height = whole.height / strips / shareOfEach;
+            size += strip.view.height > 0 ? measure(strip) : 0;
+        }
+        return size;
+    };
+    return sample(picture) <= 2 * sample(other) && measure(picture) < measure(other);
+}
+
 int Document::LoadImage(const CString& name, ImageOptions::Mask mask) {
     if (parts->LeavesOut("fields or media to show a picture in"))
         return -1;
@@ -783,11 +821,12 @@ int Document::LoadImage(const CString& name, ImageOptions::Mask mask) {
     return image ? parts->Keep(*image) : -1;
 }
 
-Ref Document::Parts::PutTemplate(Content& content, double width, double height) {
-    const Bytes bytes = content.Finish();
-    return file.Pack(New() << "/Type/XObject/Subtype/Form/BBox" << Box{0, 0, width, height}
-                           << content.GetResources(New()),
-                     bytes);
+Ref Document::Parts::PutTemplate(Content& content, double width, double height, const T2DLtGeneral& turn) {
+    const Bytes bytes   = content.Finish();
+    Syntax      entries = New() << "/Type/XObject/Subtype/Form/BBox" << Box{0, 0, width, height};
+    if (!turn.IsIdentity())
+        entries << "/Matrix[" << turn << "]";
+    return file.Pack(entries << content.GetResources(New()), bytes);
 }
 
 T2DLtGeneral Fit(const Picture& picture, const Box& box, bool keepProportions) {

@@ -10,7 +10,7 @@
 namespace TovixPDF {
 namespace {
 
-constexpr size_t mostQueued = 48 << 20, leastSpare = 1 << 20; // bytes
+constexpr size_t mostQueued = 48 << 20, leastSpare = 1 << 18; // bytes
 constexpr char   hexDigits[] = "0123456789ABCDEF";
 
 bool IsDelimiter(char letter) {
@@ -147,11 +147,15 @@ Stream ObjectFile::Deflated(Stream& raw, int level) {
 }
 
 Ref ObjectFile::Queue(Waiting object) {
-    const Ref ref = object.ref = object.ref ? object.ref : Reserve();
+    constexpr size_t worthwhile = 8 << 20; // bytes, which take longer than waiting for each other
+    const Ref        ref = object.ref = object.ref ? object.ref : Reserve();
     queuedBytes += sizeof object + object.body.entries.size() + object.body.bytes.size();
+    queuedPictures += object.body.bytes.size() >= leastSpare;
     queue.push_back(std::move(object));
+    const int threads = queue.back().isStream ? bands::GetMostThreads() : 0;
     if (sink && !openLength &&
-        (queuedBytes >= mostQueued || (queue.back().isStream && bands::GetMostThreads() == 1)))
+        (queuedBytes >= mostQueued || threads == 1 ||
+         (threads > 0 && queuedPictures >= threads && queuedBytes >= worthwhile)))
         Flush();
     return ref;
 }
@@ -176,6 +180,7 @@ void ObjectFile::ReturnSpare(std::vector<BYTE> memory) {
 void ObjectFile::Flush() {
     std::vector<Waiting> objects = std::exchange(queue, {});
     queuedBytes                  = 0;
+    queuedPictures               = 0;
 
     std::vector<Waiting*> streams;
     for (Waiting& object : objects)

@@ -140,8 +140,9 @@ private:
     uint64_t                       position = 0;
     std::vector<uint64_t>          offsets{0}; // by number; 0: not written
     std::vector<Waiting>           queue;
-    size_t                         queuedBytes = 0;
-    Ref                            openLength; // of the stream that is being written
+    size_t                         queuedBytes    = 0;
+    int                            queuedPictures = 0; // whose memory the next ones take
+    Ref                            openLength;         // of the stream that is being written
     uint64_t                       openStart = 0;
     std::vector<std::vector<BYTE>> spares;
     size_t                         spareBytes = 0;

@@ -141,7 +141,7 @@ struct Document::Parts {
     void   Check(const Destination&);
     bool   IsMissing(const std::optional<Destination>&); // with a word to the host
     Syntax MakeDestination(const Destination&);
-    Ref    PutTemplate(Content&, double width, double height);
+    Ref    PutTemplate(Content&, double width, double height, const T2DLtGeneral& turn = {});
     Ref    GetAction(const Options& list, const char* trigger); // none: not named, or left out
     Kernel::CPtr<Kernel::RefRawData>
                 Read(const CString& name); // null: there is no such virtual or regular file
@@ -157,6 +157,7 @@ struct Document::Parts {
     Syntax FinishBookmarks();
     Syntax FinishFields();
     Syntax FinishHandles();
+    Syntax FinishOpening();
     Ref    FinishInfo();
 
     Document& document;
@@ -183,6 +184,8 @@ struct Document::Parts {
     bool                    failed = false;
     std::string             openMode, outputIntent, extensions;
     Ref                     pageTree, openAction, closeAction, srgb, plainFont;
+
+    std::optional<Destination> openPlace; // of the open action, if it leads to one
 
     std::optional<Page> page;
     std::vector<Ref>    pages;

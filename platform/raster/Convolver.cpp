@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 using TovixPixels::View;
 
@@ -64,6 +65,55 @@ void AddBoxes(std::span<const Box> boxes, const uint32_t* sums, ptrdiff_t stride
     }
 }
 
+// Around pixels that differ from their neighbours there is something to blur. All others keep the value of
+// the first beside them.
+class Blurred {
+public:
+    Blurred(int reach, int length) : reach(reach), length(length) {}
+
+    void ChangesAt(int place) { // in rising order; that pixel is not as the one before it
+        const int from = std::max(place - reach, 0);
+        if (parts.empty() || from - parts.back().second > 2 * reach) // else more sums than it saves
+            parts.emplace_back(from, 0);
+        parts.back().second = std::min(place + reach + 1, length); // with the first of the even ones
+    }
+
+    // blur(first, end), then repeat(first, end) the pixel before it, in turn
+    template <class Blur, class Repeat>
+    void ForEachPart(Blur blur, Repeat repeat) const {
+        int done = 0;
+        for (const auto& [first, end] : parts) {
+            if (done == 0 && first > 0)
+                blur(0, done = 1);
+            if (done < first)
+                repeat(done, first);
+            blur(first, end);
+            done = end;
+        }
+        if (done == 0)
+            blur(0, done = 1);
+        if (done < length)
+            repeat(done, length);
+    }
+
+private:
+    int                              reach, length;
+    std::vector<std::pair<int, int>> parts;
+};
+
+// The next byte that differs from the one before it, or the end
+int FindChange(const BYTE* bytes, int from, int end) {
+    for (uint64_t here, before; from + 8 <= end; from += 8) {
+        std::memcpy(&here, bytes + from, 8);
+        std::memcpy(&before, bytes + from - 1, 8);
+        if (here != before)
+            break;
+    }
+    while (from < end && bytes[from] == bytes[from - 1])
+        ++from;
+    return from;
+}
+
 } // namespace
 
 void CConvolver::SetGaussian(int width, double sigmasToEdge) {
@@ -94,27 +144,51 @@ bool CConvolver::Convolve(const View& to, const View& from, const CRect& rect) c
         std::vector<uint32_t> sums(size_t(width) + 2 * radius + 1);
         for (int y = first; y < end; ++y) {
             const BYTE* const row = from.Row(firstRow + y);
-            uint32_t          sum = 0;
-            for (int64_t i = 0; i + 1 < std::ssize(sums); ++i)
-                sums[i + 1] = sum += row[std::clamp<int64_t>(area.left - radius + i, 0, from.width - 1)];
-            AddBoxes(boxes, sums.data() + radius, 1, width, 1 << fractionBits, &across[size_t(y) * width]);
+            uint16_t* const   out = &across[size_t(y) * width];
+            Blurred           parts(radius, width);
+            const int         last = int(std::min<int64_t>(int64_t(area.right) + radius, from.width));
+            for (int x = std::max(area.left - radius, 0); (x = FindChange(row, x + 1, last)) < last;)
+                parts.ChangesAt(x - area.left);
+            parts.ForEachPart(
+                [&](int start, int stop) {
+                const int64_t left = int64_t(area.left) - radius + start, count = int64_t(stop) - start;
+                uint32_t      sum = 0;
+                for (int64_t i = 0; i < count + 2 * radius; ++i)
+                    sums[i + 1] = sum += row[std::clamp<int64_t>(left + i, 0, from.width - 1)];
+                AddBoxes(boxes, sums.data() + radius, 1, int(count), 1 << fractionBits, out + start);
+                },
+                [&](int start, int stop) { std::fill(out + start, out + stop, out[start - 1]); });
         }
     });
 
     ParallelRows((width - 1) / stripWidth + 1, 4 * int64_t(stripWidth) * height, [&](int first, int end) {
-        const int64_t         summed = int64_t(height) + 2 * radius;
-        std::vector<uint32_t> sums((summed + 1) * stripWidth);
+        std::vector<uint32_t> sums((int64_t(height) + 2 * radius + 1) * stripWidth);
         for (int strip = first; strip < end; ++strip) {
-            const int x = strip * stripWidth, count = std::min(stripWidth, width - x);
-            for (int64_t i = 0; i < summed; ++i) {
-                const uint16_t* const row =
-                    &across[std::clamp<int64_t>(area.top - radius - firstRow + i, 0, rows - 1) * width + x];
-                std::transform(row, row + count, &sums[i * stripWidth], &sums[(i + 1) * stripWidth],
-                               std::plus());
-            }
-            for (int y = 0; y < height; ++y)
-                AddBoxes(boxes, &sums[(size_t(y) + radius) * stripWidth], stripWidth, count,
-                         1.0f / (1 << fractionBits), to.Row(int(top) + y) + left + x);
+            const int  x = strip * stripWidth, count = std::min(stripWidth, width - x);
+            const auto rowAt = [&](int64_t y) { // of the area
+                return &across[std::clamp<int64_t>(area.top - firstRow + y, 0, rows - 1) * width + x];
+            };
+            const auto outAt = [&](int y) { return to.Row(int(top) + y) + left + x; };
+            Blurred    parts(radius, height);
+            for (int y = 1; y < rows; ++y)
+                if (const uint16_t* const row = &across[size_t(y) * width + x];
+                    std::memcmp(row, row - width, count * sizeof *row) != 0)
+                    parts.ChangesAt(y - (area.top - firstRow));
+            parts.ForEachPart(
+                [&](int start, int stop) {
+                for (int64_t i = 0; i < int64_t(stop) - start + 2 * radius; ++i) {
+                    const uint16_t* const row = rowAt(start - radius + i);
+                    std::transform(row, row + count, &sums[i * stripWidth], &sums[(i + 1) * stripWidth],
+                                   std::plus());
+                }
+                for (int y = start; y < stop; ++y)
+                    AddBoxes(boxes, &sums[(size_t(y) - start + radius) * stripWidth], stripWidth, count,
+                             1.0f / (1 << fractionBits), outAt(y));
+                },
+                [&](int start, int stop) {
+                for (int y = start; y < stop; ++y)
+                    std::memcpy(outAt(y), outAt(start - 1), count);
+            });
         }
     });
     return true;

@@ -8,32 +8,66 @@
 #include <cmath>
 #include <cstring>
 
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
 using namespace TovixPixels;
 using TovixRaster::MakePixels;
 
 namespace {
 
+// What a target pixel takes of the source. Whole boxes keep edges sharp, but turn the fine stripes of
+// thumbnails into bands: between steps of 4 and 8 pixels they pass into the triangle.
+class SoftBox {
+public:
+    explicit SoftBox(double step) : step(step), soft(std::clamp(step / 4 - 1, 0., 1.) * step) {}
+
+    double GetReach() const { return (step + soft) / 2; }
+
+    // Of all that lies before a place, counted from the middle
+    double GetShareBefore(double place) const {
+        if (soft == 0)
+            return std::clamp(place / step + 0.5, 0., 1.);
+        return (Sum(place + soft / 2) - Sum(place - soft / 2)) / soft;
+    }
+
+private:
+    double Sum(double end) const {
+        const double inside = std::clamp(end / step + 0.5, 0., 1.);
+        return step * inside * inside / 2 + std::max(end - step / 2, 0.);
+    }
+
+    double step, soft;
+};
+
 // The source pixels that make each target pixel along one axis, or some of them
 class Taps {
 public:
-    Taps(int from, int to) : Taps(from, to, 0, to) {}
+    Taps(int from, int to) : Taps(from, to, 0, to, false) {}
 
-    Taps(int from, int to, int begin, int end) : firsts(end - begin), counts(end - begin) {
-        const double step = double(from) / to, reach = std::max(step, 1.0);
-        most = size_t(std::ceil(2 * reach)) + 1;
+    Taps(int from, int to, int begin, int end, bool boxes) : firsts(end - begin), counts(end - begin) {
+        const double  step = double(from) / to, reach = std::max(step, 1.0);
+        const SoftBox box(reach);
+        const double  margin = boxes ? box.GetReach() : reach - 0.5;
+        most                 = size_t(std::ceil(2 * reach)) + 1;
         weights.resize(most * firsts.size());
         for (int i = 0; i < end - begin; ++i) {
             const double centre = (begin + i + 0.5) * step;
-            firsts[i]           = int(std::max(centre - reach + 0.5, 0.0));
-            counts[i]           = int(std::min(centre + reach + 0.5, double(from))) - firsts[i];
-            const auto triangle = [&](int tap) {
-                return std::max(1 - std::abs(firsts[i] + tap + 0.5 - centre) / reach, 0.0);
+            firsts[i]           = int(std::max(centre - margin, 0.0));
+            counts[i]           = int(std::min(centre + margin + 1, double(from))) - firsts[i];
+            const auto weigh    = [&](int tap) {
+                const double start = firsts[i] + tap - centre;
+                return boxes ? box.GetShareBefore(start + 1) - box.GetShareBefore(start)
+                                : std::max(1 - std::abs(start + 0.5) / reach, 0.0);
             };
+            while (counts[i] > 1 && weigh(counts[i] - 1) == 0)
+                --counts[i];
             double total = 0;
             for (int tap = 0; tap < counts[i]; ++tap)
-                total += triangle(tap);
+                total += weigh(tap);
             for (int tap = 0; tap < counts[i]; ++tap)
-                weights[most * i + tap] = float(triangle(tap) / total);
+                weights[most * i + tap] = float(weigh(tap) / total);
         }
     }
 
@@ -62,31 +96,71 @@ constexpr float leastWeight = 1.0f / 1024;
 template <class T, int channels, bool weighted>
 void AddRows(const View& from, int top, std::span<const float> weights, float* __restrict sums) {
     const size_t size = size_t(from.width) * channels;
-    std::fill_n(sums, size, 0.0f);
-    for (size_t tap = 0; tap < weights.size(); ++tap) {
-        const BYTE* const row    = from.Row(top + int(tap));
-        const float       weight = weights[tap];
-        if constexpr (weighted) {
+    if constexpr (weighted) {
+        std::fill_n(sums, size, 0.0f);
+        for (size_t tap = 0; tap < weights.size(); ++tap) {
+            const BYTE* const row = from.Row(top + int(tap));
             for (size_t i = 0; i < size; i += channels) {
-                const float share = weight * (ChannelAt<T>(row, i + channels - 1) + leastWeight);
+                const float share = weights[tap] * (ChannelAt<T>(row, i + channels - 1) + leastWeight);
                 for (int channel = 0; channel < channels; ++channel)
                     sums[i + channel] +=
                         share * (channel < channels - 1 ? ChannelAt<T>(row, i + channel) : 1);
             }
-        } else if (tap + 1 < weights.size()) { // two rows for one trip through the sums
-            const BYTE* const next       = from.Row(top + int(++tap));
-            const float       nextWeight = weights[tap];
-            for (size_t i = 0; i < size; ++i)
-                sums[i] += weight * ChannelAt<T>(row, i) + nextWeight * ChannelAt<T>(next, i);
-        } else {
-            for (size_t i = 0; i < size; ++i)
-                sums[i] += weight * ChannelAt<T>(row, i);
         }
+        return;
+    }
+    const auto add = [&](size_t tap, auto sumBefore) { // two rows for one trip through the sums
+        const bool        pair   = tap + 1 < weights.size();
+        const BYTE* const row    = from.Row(top + int(tap));
+        const BYTE* const next   = from.Row(top + int(tap + pair));
+        const float       weight = weights[tap], nextWeight = pair ? weights[tap + 1] : 0;
+        for (size_t i = 0; i < size; ++i)
+            sums[i] = sumBefore(i) + (weight * ChannelAt<T>(row, i) + nextWeight * ChannelAt<T>(next, i));
+    };
+    add(0, [](size_t) { return 0.0f; });
+    for (size_t tap = 2; tap < weights.size(); tap += 2)
+        add(tap, [sums](size_t i) { return sums[i]; });
+}
+
+using Four = float __attribute__((vector_size(16)));
+
+// Rounded, and at most 255
+uint32_t ToBytes(Four levels) {
+#ifdef __SSE2__
+    const __m128i words = _mm_cvttps_epi32(levels + 0.5f), halves = _mm_packs_epi32(words, words);
+    return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(halves, halves)));
+#else
+    uint32_t bytes = 0;
+    for (int i = 0; i < 4; ++i)
+        bytes |= uint32_t(std::min(int(levels[i] + 0.5f), 255)) << 8 * i;
+    return bytes;
+#endif
+}
+
+// For the usual pictures, whose pixels fit one vector
+template <int channels, bool weighted>
+void ResizeRowOfBytes(const float* sums, const Taps& taps, int left, int width, BYTE* out) {
+    for (int x = 0; x < width; ++x, out += channels) {
+        Four         mixed = {}, pixel;
+        const float* from  = sums + size_t(taps.First(x) - left) * channels;
+        for (const float weight : taps.Weights(x)) {
+            std::memcpy(&pixel, from, sizeof pixel);
+            mixed += weight * pixel;
+            from += channels;
+        }
+        if constexpr (weighted) {
+            const float scale = 1 / mixed[3];
+            mixed *= Four{scale, scale, scale, 1};
+        }
+        const uint32_t bytes = ToBytes(mixed);
+        std::memcpy(out, &bytes, channels);
     }
 }
 
 template <class T, int channels, bool weighted>
 void ResizeRow(const float* sums, const Taps& taps, int left, int width, BYTE* out) {
+    if constexpr (sizeof(T) == 1 && (channels == 3 || channels == 4))
+        return ResizeRowOfBytes<channels, weighted>(sums, taps, left, width, out);
     constexpr int lanes = channels == 3 ? 4 : channels; // one vector; the sums have a spare number
     for (int x = 0; x < width; ++x) {
         float        mixed[lanes] = {};
@@ -323,12 +397,12 @@ View GetPart(View view, const CRect& part) {
 }
 
 bool ResamplePart(const View& to, CPoint first, CSize whole, CSize source,
-                  const std::function<View(const CRect&)>& read) {
+                  const std::function<View(const CRect&)>& read, bool boxes) {
     constexpr double mostRead = 1 << 24; // pixels at a time
     if (to.IsEmpty() || !IsPlain(to) || std::min({source.cx, source.cy}) <= 0 ||
         std::min({first.x, first.y, whole.cx - first.x - to.width, whole.cy - first.y - to.height}) < 0)
         return false;
-    const Taps   across(source.cx, whole.cx, first.x, first.x + to.width);
+    const Taps   across(source.cx, whole.cx, first.x, first.x + to.width, boxes);
     const double perRow =
         double(across.GetEnd() - across.First(0)) * std::max(double(source.cy) / whole.cy, 1.);
     const int rows = int(std::clamp(mostRead / perRow, 1., double(to.height)));
@@ -336,7 +410,7 @@ bool ResamplePart(const View& to, CPoint first, CSize whole, CSize source,
         View band   = to;
         band.bits   = to.Row(top);
         band.height = std::min(rows, to.height - top);
-        const Taps  down(source.cy, whole.cy, first.y + top, first.y + top + band.height);
+        const Taps  down(source.cy, whole.cy, first.y + top, first.y + top + band.height, boxes);
         const CRect part(across.First(0), down.First(0), across.GetEnd(), down.GetEnd());
         const View  pixels = read(part);
         if (pixels.IsEmpty() || pixels.layout != to.layout || pixels.width != part.Width() ||

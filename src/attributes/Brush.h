@@ -21,6 +21,7 @@ public:
     static const CGDIBrush* GetStockWhite();
 
     static Kernel::CPtr<CGDIBrush> CreateSolidBrush(COLORREF, BYTE opacity = 255);
+    // From the left side of the rectangle to its right; CFillLinear runs in any direction.
     static Kernel::CPtr<CGDIBrush> CreateLinearFillBrush(const CRect&, COLORREF first, COLORREF second,
                                                          BYTE opacity = 255);
 

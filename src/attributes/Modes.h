@@ -15,7 +15,7 @@ enum class RC_DrawMode : int { Normal = 0, Preview = 2, QuickPreview = 3, MicroP
 enum class RC_PicMode : int {
     Records = 1, // a metafile record by record, as drawing calls
     Box     = 2, // a placeholder
-    Whole   = 3  // a metafile in one piece, onto the device context; not with RGB profiles, nor under effects
+    Whole   = 3  // a metafile in one piece, with hard edges; not with RGB profiles, nor under effects
 };
 
 enum class RC_BitmapSmoothing : int { None = 0, Smooth = 1 };

@@ -23,7 +23,10 @@ public:
     virtual Kernel::CPtr<CGDIPen> Clone() const; // shares the members
     virtual Kernel::CPtr<CGDIPen> DeepClone() const;
     virtual Kernel::CPtr<CGDIPen> CloneGDI() const; // with process colours only
-    Kernel::CPtr<CGDIPen>         GetTransformed(const T2DLtGeneral&, bool scaleLineWidth) const;
+
+    // Of its line, only the width is scaled. The offset is for the caller to scale, and after a flip to
+    // change the sides of alignment, offset and double line, and the angle of a nib.
+    Kernel::CPtr<CGDIPen> GetTransformed(const T2DLtGeneral&, bool scaleLineWidth) const;
 
     bool IsNone() const; // brush strokes and chains show even without a fill
     bool IsDrawnBeforeFill() const { return lineStyle->IsDrawnBeforeFill(); }

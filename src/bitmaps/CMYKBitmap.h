@@ -5,7 +5,9 @@
 
 namespace TovixGDI {
 
-// Four inks in 32 bits, or four inks and alpha in 40. Alpha that it is given goes into the pixels at once.
+// Four inks in 32 bits, or four inks and alpha in 40. Alpha that it is given goes into the pixels at once. A
+// part is cut out by CreateInstance, CreateNoFill, CopyBitsFrom and SetProfile: CreateFromBaseBitmap of a
+// CLtBitmap makes RGB of it, by a plain formula.
 class CCMYKBitmap : public CMemoryPicture {
     TOVIX_CLASS(CCMYKBitmap)
 

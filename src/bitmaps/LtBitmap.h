@@ -119,7 +119,8 @@ public:
     void NoteAlphaChange(); // by who keeps all of it in order: where it is 0 throughout, nothing shows
     bool HasAlphaChannel() const override { return GetBitsPerPixel() == 32; }
 
-    void SetTransparentColour(const COLORREF&) override; // or a PALETTEINDEX; alpha goes before it
+    // Or a PALETTEINDEX. Alpha goes before it: an opaque picture of 32 bits takes none, so give it 24 first.
+    void SetTransparentColour(const COLORREF&) override;
     bool IsTransparentIndexed() const override { return hasTransparentColour; }
     bool GetTransparencyColour(COLORREF&) const override;
     bool GetTransparencyIndex(int&) const override;

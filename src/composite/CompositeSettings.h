@@ -12,7 +12,7 @@ struct PDFImageSettings {
 
     int  quality    = 9; // of a JPEG: 1 is the best picture, 100 the smallest file
     bool downsample = false;
-    int  resolution = 300; // to which it is downsampled
+    int  resolution = 300; // to which it is downsampled: in black and white only if that takes fewer bytes
 
     bool operator==(const PDFImageSettings&) const = default;
 };

@@ -14,11 +14,11 @@ public:
     static constexpr int noBackground = -1;
 
     // The objects stay the caller's; null ones are not selected.
-    CAlphaDeviceSession(CAlphaBitmapRC*, CPen* colourPen, CBrush* colourBrush, CPen* alphaPen,
-                        CBrush* alphaBrush);
-    CAlphaDeviceSession(CAlphaBitmapRC*, int penStyle, int brushStyle, COLORREF, int alpha, int background,
-                        int penWidth);
-    CAlphaDeviceSession(CAlphaBitmapRC*, bool invertAlpha); // like the current pen and brush
+    [[nodiscard]] CAlphaDeviceSession(CAlphaBitmapRC*, CPen* colourPen, CBrush* colourBrush, CPen* alphaPen,
+                                      CBrush* alphaBrush);
+    [[nodiscard]] CAlphaDeviceSession(CAlphaBitmapRC*, int penStyle, int brushStyle, COLORREF, int alpha,
+                                      int background, int penWidth);
+    [[nodiscard]] CAlphaDeviceSession(CAlphaBitmapRC*, bool invertAlpha); // like the current pen and brush
 
     // Each first undoes its last selection.
     void SetPen(CAlphaBitmapRC*, int style, COLORREF, int alpha, int width);

@@ -77,8 +77,9 @@ private:
 // While one lives, a render context with several threads uses them. When it ends, all is drawn.
 class CBitmapDeviceBlenderThreadSession : public CObject {
 public:
-    explicit CBitmapDeviceBlenderThreadSession(CBitmapDeviceBlenderThread*); // null: nothing changes
-    explicit CBitmapDeviceBlenderThreadSession(CBitmapRC*);
+    // Null: nothing changes.
+    [[nodiscard]] explicit CBitmapDeviceBlenderThreadSession(CBitmapDeviceBlenderThread*);
+    [[nodiscard]] explicit CBitmapDeviceBlenderThreadSession(CBitmapRC*);
     CBitmapDeviceBlenderThreadSession(const CBitmapDeviceBlenderThreadSession&)            = delete;
     CBitmapDeviceBlenderThreadSession& operator=(const CBitmapDeviceBlenderThreadSession&) = delete;
     ~CBitmapDeviceBlenderThreadSession() override;

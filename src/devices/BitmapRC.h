@@ -79,7 +79,7 @@ public:
     Kernel::CPtr<CCMYKBitmap> DetachCMYKBitmap();
 
     // Red or cyan lowest; for RGB, alpha highest, which counts only in an attached transparent picture. The
-    // whole bitmap is cleared, whatever is clipped.
+    // whole bitmap is cleared, whatever is clipped: for a part, draw a Rectangle in the colour of the paper.
     virtual void   Clear(DWORD colour);
     virtual CPoint GetOffset() const { return {}; }
     bool           SetColourOrder(RC_ColourOrder); // another order gives a blank bitmap
@@ -101,6 +101,8 @@ public:
     // previous one.
     FilterType SetResampleFilter(FilterType);
 
+    // Of what is enlarged or turned, masks and transparencies too, but not of greys or pictures with a
+    // palette
     RC_BitmapSmoothing SetBitmapSmoothing(RC_BitmapSmoothing) override;
 
     // For a part of a page: thin lines of played metafiles are as on the output, and not a pixel wide. So are

@@ -14,6 +14,7 @@
 #include "src/fills/Transparency.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/FilterParams.h"
+#include "src/fills/pictures/ReducedTile.h"
 #include "src/fills/pictures/TiledFrame.h"
 #include "src/lines/LineStyle.h"
 #include "src/lines/OutlineGenerator.h"
@@ -34,9 +35,7 @@ bool HasPixels(const CBitmap* bitmap) { return bitmap && bitmap->GetView().bits;
 // The rectangle with its edges on whole pixels. Turned freely they have no pixels to lie on, and it stays as
 // it is: it meets what has the same corners.
 CRect SnapToPixels(const CRect& rect, const T2DLtGeneral& toDevice) {
-    const T2DLtGeneral quarterTurn(0, 1, 0, -1, 0, 0);
-    const bool turnedFreely = toDevice.IsRotateOrShear() && (toDevice + quarterTurn).IsRotateOrShear();
-    if (turnedFreely || !toDevice.HasInverse())
+    if (IsTurnedFreely(toDevice) || !toDevice.HasInverse())
         return rect;
     const auto snapped = [&](CPoint corner) {
         return toDevice.GetInverse().ApplyTo(toDevice.ApplyTo(corner));

@@ -23,7 +23,7 @@ double CBitmapRC::GetDeviceCurveFlatness() const {
 
 std::optional<CRect> CBitmapRC::GetAreaInSight() const {
     const T2DLtGeneral toDevice = GetCurrentTransform();
-    if (IsMeshApplied() || !toDevice.HasInverse())
+    if (!GetDevice() || IsMeshApplied() || !toDevice.HasInverse()) // without a device, drawing is an error
         return std::nullopt;
     CRect pixels = GetDeviceClipRect();
     pixels.InflateRect(2, 2); // hairlines, and the soft rim of every shape
@@ -123,8 +123,10 @@ void CBitmapRC::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<i
 
 void CBitmapRC::DrawShape(const T2DArrayPoint& points, const CArray<int>& counts, bool closed, bool filled,
                           int pointsPerUnit) {
-    if (points.empty() || !TC_VERIFY(GetDevice()) || (pointsPerUnit == 1 && IsOutOfSight(points.GetBBox())))
+    if (points.empty() || (pointsPerUnit == 1 && IsOutOfSight(points.GetBBox())))
         return;
+    if (!GetDevice())
+        return OnError(RcError::NoBitmap);
     const bool stroked  = IsValidPen();
     const bool penFirst = stroked && IsDrawFirstPen();
     if (penFirst)

@@ -212,8 +212,9 @@ public:
                       int compression, bool isIndex);
     virtual bool Save(const CBitmap*, RawData& file, const GUID& format, int bitsPerPixel, int compression,
                       bool isIndex);
+    // By extension. The bits a pixel are no quality: that is the compression.
     virtual bool Save(const CBitmap*, const CString& path, int bitsPerPixel = -1,
-                      int compression = CompressionPreset::Default, bool isIndex = false); // by extension
+                      int compression = CompressionPreset::Default, bool isIndex = false);
     bool         Save(const Kernel::CBaseBitmap*, RawData& file, const GUID& format, int bitsPerPixel,
                       int compression, bool isIndex) override;
 

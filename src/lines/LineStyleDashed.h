@@ -4,9 +4,10 @@
 
 namespace TovixGDI {
 
-// Dash, gap, dash, gap..., each in percent of the width. Every dash is a short solid line with the style's
-// caps and joins, and up to a tenth longer where it then ends on a corner. A pattern without any length draws
-// a solid line.
+// Dash, gap, dash, gap..., each in percent of the width: CLineStyleDashed(4., 300, 150) has dashes of 12 and
+// gaps of 6. For dots, take dashes of 0 and call SetLineCap(CLineStyle::Round). Every dash is a short solid
+// line with the style's caps and joins, and up to a tenth longer where it then ends on a corner. A pattern
+// without any length draws a solid line.
 class CLineStyleDashed : public PatternLineStyle<CLineStyleDashed> {
     TOVIX_CLASS(CLineStyleDashed)
 public:

@@ -25,6 +25,10 @@ namespace TovixGDI {
 //     context.EndAnimationFrame(nullptr, false, 48, true, false);
 //     if (!context.HasFailed())
 //         context.WriteFile(name);
+//
+// Players draw no line thinner than a pixel. To have one as light as elsewhere, fill a narrow shape. On a
+// page in pixels, lines of an odd width lie half a pixel beside those of bitmaps, as in PDF: for crisp ones,
+// draw in units of half a pixel, along the middle of the pixels.
 class CSWFRC : public CMotionRC {
 public:
     // The writer, which has been initialised, and the animation IDs are borrowed. An ID's place in the list

@@ -46,7 +46,7 @@ void PdfErrorHandler(PDF_s*, int type, const char* message);
 // The file appears in Close, in place of an older one of that name, and only if all could be written: else
 // Close throws. An error in drawing abandons no more than the page, which then lacks what was to follow. The
 // render context's HadError and the visitor's IsAborting tell; who wants to keep the older file leaves
-// without Close.
+// without Close, and takes another device for the next.
 class CPDFDevice : public CCompositeDevice, public IPlateDevice, public IOverprint {
 public:
     explicit CPDFDevice(const PDFSettings*);               // with a document of its own
@@ -119,6 +119,7 @@ public:
     T2DLtGeneral GetLtToPdf() const { return {0.001, 0, 0, 0, -0.001, ConvertToPdf(page.bottom)}; }
 
     // From PDF 1.5 on; -1 and false below that, and without a name
+    bool HasLayers() const;
     int  DefineLayer(const CString& name, bool visible, bool) override;
     bool BeginLayer(const CString& name, bool visible, bool) override;
     bool EndLayer() override;
@@ -219,7 +220,8 @@ public:
     // What is no drawing belongs to the device of the page's CPdfRC (GetPDFDevice): it takes places as the
     // context does, so a field lies where Rectangle() draws its box, on a page with bleed too. Without any
     // transform, as on the device that has opened the document, fields and targets are measured from the
-    // lower edge of the trim box, and all else on the paper.
+    // lower edge of the trim box, and all else on the paper. On a recorded page that PDFTranslate has moved,
+    // make that CPdfRC after Render, and move it the same way by SetViewTransform.
 
     // ---- Links, notes and bookmarks. Pages count from 1, and the parent of a top bookmark is 0. What leads
     // to a page that has not come when the document is closed is left out, with an output warning of the
@@ -239,8 +241,8 @@ public:
     int AddPageBookMark(CString text, int parent, int pageNumber, bool open,
                         CRect pageRect); // becomes the page size
 
-    // ---- Fields and media. These do not throw: what fails is left out with an output warning, and its
-    // handle is -1.
+    // ---- Fields and media. These do not throw: what fails, as a field does whose name the file has already,
+    // is left out with an output warning, and its handle is -1.
 
     void FormButton(CString name, CRect rect, CString options) {
         AddField(name, rect, "pushbutton", options);
@@ -359,11 +361,14 @@ private:
                    const std::function<void()>& outputPath);
 
     Kernel::CPtr<CBitmap> ResizeBitmap(const CBitmap&, CSize) const; // null: it keeps its size
+    bool                  IsWorthResizing(const CBitmap&, const CBitmap& resized, const CGDIBrush&);
     bool                  DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);
     bool                  DrawMadeBitmap(const CBitmap&, const Image&, const CRect&, const T2DLtGeneral&);
     bool                  DrawStrippedBitmap(const CBitmap&, Image, const CRect& onDevice);
     bool                  DrawPlainBitmap(const CBitmap&, Image);
     bool                  PlaceImage(const TovixIMG::Picture&, const Image&);
+
+    TovixPDF::ImageOptions::Mask GetMaskOfPictures() const;
 
     const TovixFonts::FontSize* FindFontInfo(const LOGFONTW&) const; // null: that style is not installed
     TovixPDF::Font* GetFontId(const TovixFonts::FontFace::Ptr&, const CString&, bool byGlyph) const;

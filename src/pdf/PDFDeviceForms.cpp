@@ -2,6 +2,8 @@
 
 #include "src/pdf/PDFDevice.h"
 
+#include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/codecs/Libraries.h"
 #include "src/bitmaps/LtBitmap.h"
 
@@ -46,8 +48,15 @@ int CPDFDevice::Remember(Handles& handles, const CString& name,
 }
 
 void CPDFDevice::AddField(const CString& name, const CRect& rect, const char* type, const CString& options) {
+    constexpr int quarter = 9000;
+    const int     angle   = GetMapping().GetRotation().GetAngle().Get();
+    const bool    turns   = angle % quarter == 0;
     Attempt([&](TovixPDF::Document& file) {
-        return file.AddField(MapBox(rect, GetTrimOrigin()), name, type, ToUtf8(options)), 0;
+        file.AddField(MapBox(rect, GetTrimOrigin()), name, type, ToUtf8(options),
+                      turns ? angle / quarter : 0);
+        if (!turns)
+            OutputWarning(Format(LoadLocalisedString(TextId::UprightField), name));
+        return 0;
     });
 }
 
@@ -82,12 +91,8 @@ static CSize InPoints(const CRect& rect) {
 }
 
 int CPDFDevice::CreateFormImageTemplate(CString fileName, CRect rect) {
-    using enum CompositeSettings::Transparency;
-    const auto method = GetSettingsInForce().GetTransparency();
     return Remember(formTemplates, fileName, [&](TovixPDF::Document& file) {
-        const int image = file.LoadImage(fileName, method == Alpha  ? TovixPDF::ImageOptions::Fitting
-                                                   : method == Mask ? TovixPDF::ImageOptions::OneBit
-                                                                    : TovixPDF::ImageOptions::NoMask);
+        const int image = file.LoadImage(fileName, GetMaskOfPictures());
         return image == -1 ? -1
                            : file.MakeTemplate(image, {rect.Width() / 1000, rect.Height() / 1000},
                                                InPoints(rect), true);

@@ -3,6 +3,7 @@
 #include "src/pdf/PDFDevice.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/pixels/PixelRows.h"
@@ -24,8 +25,7 @@ namespace {
 
 using Transparency = CompositeSettings::Transparency;
 
-constexpr double   unitsPerInch = 72000;
-constexpr unsigned coarseText = 457, failureText = 458;
+constexpr double unitsPerInch = 72000;
 
 // Pictures have the process inks, also where a spot colour is black.
 class PlateMode : public CDrawModeSepSpot {
@@ -209,7 +209,8 @@ void CPDFDevice::CheckBitmapWarnings(const CBitmap* bitmap, const CString& name,
     const int least = GetSettings().imageResWarning;
     if (const int dpi = RoundHalfUp(std::min(bitmap->Width() / inches.cx, bitmap->Height() / inches.cy));
         dpi < least)
-        OutputWarning(Format(LoadLocalisedString(coarseText), TCFileName(name).GetTitle(), dpi, least));
+        OutputWarning(
+            Format(LoadLocalisedString(TextId::CoarsePicture), TCFileName(name).GetTitle(), dpi, least));
 }
 
 CSize CPDFDevice::ResampleSize(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& transform,
@@ -246,6 +247,25 @@ Kernel::CPtr<CBitmap> CPDFDevice::ResizeBitmap(const CBitmap& bitmap, CSize size
     return resized;
 }
 
+TovixPDF::ImageOptions::Mask CPDFDevice::GetMaskOfPictures() const {
+    const Transparency method = GetSettingsInForce().GetTransparency();
+    return method == Transparency::Alpha  ? TovixPDF::ImageOptions::Fitting
+           : method == Transparency::Mask ? TovixPDF::ImageOptions::OneBit
+                                          : TovixPDF::ImageOptions::NoMask;
+}
+
+// Black and white becomes greys, which often take more bytes though they are fewer.
+bool CPDFDevice::IsWorthResizing(const CBitmap& bitmap, const CBitmap& resized, const CGDIBrush& paint) {
+    const PDFImageSettings* const settings = GetPDFImageSettings(&bitmap);
+    if (settings != &GetSettingsInForce().images[PDFSettings::Mono])
+        return true;
+    TovixPDF::ImageOptions options = ToOptions(*settings);
+    options.mask                   = GetMaskOfPictures();
+    if (paint.GetFill()->IsSolid())
+        options.spot = MakeSpotColour(paint.GetFill()->GetLastColour());
+    return GetDocument().IsSmaller(TovixIMG::PictureOf(resized), TovixIMG::PictureOf(bitmap), options);
+}
+
 bool CPDFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& transform,
                             const CColour* recolour, const IPictureResource* resource) {
     if (!recolour)
@@ -270,8 +290,10 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
         return inks && DrawBitmap(inks.get(), rect, transform, paint, nullptr);
     }
     const PDFImageSettings* const settings = GetPDFImageSettings(given);
-    const auto     resized = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
-    const CBitmap& bitmap  = resized ? *resized : *given;
+    auto resized = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
+    if (resized && !IsWorthResizing(*given, *resized, *paint))
+        resized = nullptr;
+    const CBitmap& bitmap = resized ? *resized : *given;
     const Image    image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
 
     StartPaint(paint->GetBlendMode());
@@ -372,7 +394,7 @@ bool CPDFDevice::DrawOver(const PlatedPicture& picture, const CRect& rect, const
 
 bool CPDFDevice::DrawRecolouredBitmap(const CBitmap& bitmap, Image image, const CColour* colour) {
     const Kernel::CPtr<CBitmap> grey = bitmap.IsMono() ? nullptr : MakeGreyCopy(bitmap);
-    if (!Check(grey || bitmap.IsMono(), failureText))
+    if (!Check(grey || bitmap.IsMono(), TextId::PictureFailed))
         return false;
     GetContent().GetEffects().overprint = WantOverprint(colour, false);
     image.options.spot                  = MakeSpotColour(colour);

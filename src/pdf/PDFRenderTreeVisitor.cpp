@@ -1,6 +1,7 @@
 #include "src/pdf/PDFRenderTreeVisitor.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "src/pdf/PDFDevice.h"
 #include "src/rendertree/RenderTree.h"
 #include "src/rendertree/output/OutputColours.h"
@@ -47,8 +48,7 @@ void PDFRenderTreeVisitor::EndPage() {
 }
 
 void PDFRenderTreeVisitor::VisitLayer(const TreeNodeLayer* layer) {
-    const int version = CompositeSettings::OrDefaults(pdf->CCompositeDevice::GetPDFSettings()).pdfVersion;
-    if (!layer->IsVisible() && PDFSettings::GetAcrobatVersion(version) < 6)
+    if (!layer->IsVisible() && !pdf->HasLayers())
         return;
     const bool begun = pdf->BeginLayer(layer->GetName(), layer->IsVisible(), layer->GetSecondFlag());
     layer->NeedsBlendEraseGroup() ? OutputAsRaster(layer, false) : VisitChildren(layer);
@@ -57,9 +57,8 @@ void PDFRenderTreeVisitor::VisitLayer(const TreeNodeLayer* layer) {
 }
 
 void PDFRenderTreeVisitor::OnError(int code) {
-    constexpr unsigned abandonedText = 521;
     DeviceRenderTreeVisitor::OnError(code);
-    pdf->OutputWarning(LoadLocalisedString(abandonedText));
+    pdf->OutputWarning(LoadLocalisedString(TextId::PageAbandoned));
 }
 
 } // namespace TovixGDI

@@ -41,15 +41,16 @@ struct PDFOptions {
     // Normal, that decides for all inks, except in versions that flatten it.
     bool overprintBlack = false, overprintBlackText = false;
 
-    // Only PDF 1.7 protects well: readers of the older versions know only ciphers that are broken today.
-    // Each password counts only if it is required, permissions only with a master password, and none of them
-    // for PDF/X: what is set in vain gives an output warning of the device. Fields can be filled in until
-    // both changes and notes are forbidden; PDF 1.3 knows no such difference, and there noAnnotations is
-    // enough.
+    // Only PDF 1.7 protects well: readers of the older versions know only ciphers that are broken today, and
+    // some only Western letters. Each password counts only if it is required, permissions only with a master
+    // password, and none of them for PDF/X. What is set in vain, or not for all readers, gives an output
+    // warning of the device. Fields can be filled in until both changes and notes are forbidden; PDF 1.3
+    // knows no such difference, and there noAnnotations is enough.
     bool requirePassword = false, requireMasterPassword = false;
     bool noPrint = false, noModify = false, noCopy = false, noAnnotations = false;
 
-    bool optimiseForWeb = false, openPageFull = false, openPageWidth = false;
+    bool optimiseForWeb = false;
+    bool openPageFull = false, openPageWidth = false; // the page that a host's GoTo opens, or the first
 
     CString outputIntent; // a profile, for PDF/X; empty: that of the document's inks
     bool    transformToOutputIntent = false, includeColourProfiles = false;

@@ -20,6 +20,7 @@ bool CPdfRC::Create(const CRect& page, PDF_s* handle) {
 bool CPdfRC::Create(std::unique_ptr<CDevice> device) {
     if (!dynamic_cast<CPDFDevice*>(device.get()) || !CCompositeRC::Create(std::move(device)))
         return false;
+    openLayers.clear(); // the page before has ended with them
     AttachDeviceDC(memoryDC.get());
     SetPageRect(Device().GetCurrentPageSize());
     SetColourTransform(GetColourTransform());
@@ -74,8 +75,14 @@ void CPdfRC::Reset() {
         Device().Reset();
 }
 
+bool CPdfRC::LacksLayers() const { return GetDevice() && !GetPDFDevice()->HasLayers(); }
+
+// Of a file without layers only those are open that are hidden, or lie in a hidden one.
+bool CPdfRC::IsLeftOut() const { return !openLayers.empty() && LacksLayers(); }
+
 bool CPdfRC::BeginLayer(const CString& name, bool visible, bool other) {
-    const bool begun = CCompositeRC::BeginLayer(name, visible, other);
+    const bool leftOut = IsLeftOut() || (!visible && LacksLayers());
+    const bool begun   = CCompositeRC::BeginLayer(name, visible, other) || leftOut;
     if (begun)
         openLayers.emplace_back(name, visible);
     return begun;
@@ -87,14 +94,17 @@ bool CPdfRC::EndLayer() {
     return CCompositeRC::EndLayer();
 }
 
+bool CPdfRC::DrawObject() const { return CCompositeRC::DrawObject() && !IsLeftOut(); }
+
 CRect CPdfRC::GetShownArea() const {
     return GetDevice() && GetPDFDevice()->IsMoved() ? CRect() : CCompositeRC::GetShownArea();
 }
 
 // What is flattened within a hidden layer shows only when that does.
 bool CPdfRC::IsLayerOutOfSight(const CString& name, bool visible) const {
-    return !visible && GetDevice() && GetPDFDevice()->GetLayerHandle(name) >= 0 &&
-           std::ranges::count(openLayers, std::pair(name, false)) == 0;
+    return !visible && GetDevice() &&
+           (LacksLayers() || (GetPDFDevice()->GetLayerHandle(name) >= 0 &&
+                              std::ranges::count(openLayers, std::pair(name, false)) == 0));
 }
 
 bool CPdfRC::CanStroke(const T2DPolyCurve& curves) const {

@@ -44,9 +44,11 @@ public:
     void         Render(CRenderer*) override;
     void         Reset() override;
 
-    // False, and what follows is shown: the file's version has no layers.
+    // Where the file's version has no layers, a hidden one is left out, and this is true for it and for those
+    // within it: end them as any other. False: what follows is shown as if there were no layer.
     bool BeginLayer(const CString& name, bool visible, bool) override;
     bool EndLayer() override;
+    bool DrawObject() const override;
 
     // It is called whenever drawing asks whether to stop, so at least once for each object.
     void SetObjectCallback(void (*function)(void*), void* argument);
@@ -108,6 +110,8 @@ protected:
 
 private:
     CPDFDevice& Device(); // throws without one
+    bool        LacksLayers() const;
+    bool        IsLeftOut() const; // what is drawn now
 
     std::vector<std::pair<CString, bool>> openLayers; // their names, and whether they are visible
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "platform/objects/EnumNames.h"
+#include "platform/objects/FieldsFwd.h"
 #include "src/colour/DrawModes.h"
 
 #include <array>
@@ -48,6 +49,8 @@ protected:
     std::string GetScreenLine() const;
 
 private:
+    static const TovixFields::List<CDrawModeSep>& Fields();
+
     ColourList          overPrintColours;
     double              angle, resolution;
     std::string         dotProcedure;
@@ -135,6 +138,8 @@ private:
     AllInks    allInks{*this};
 };
 
+// Has the ink of the colour's tint. Colour attributes lighten only what is recoloured in that colour, and a
+// tint or a shade below 0 adds no ink: it darkens the proof alone.
 class CDrawModeSepSpot : public CDrawModeSep {
     TOVIX_CLASS(CDrawModeSepSpot)
 public:

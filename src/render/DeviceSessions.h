@@ -13,8 +13,8 @@ namespace TovixGDI {
 template <class Object, int stockNull>
 class DeviceObjectSession : Session {
 public:
-    DeviceObjectSession(CDC*, Object*);
-    DeviceObjectSession(CDC*, int stockObject);
+    [[nodiscard]] DeviceObjectSession(CDC*, Object*);
+    [[nodiscard]] DeviceObjectSession(CDC*, int stockObject);
     ~DeviceObjectSession();
 
 private:
@@ -28,7 +28,7 @@ using CDeviceBrushSession = DeviceObjectSession<CBrush, NULL_BRUSH>;
 // On the device context that is attached to a render context. A null pen or brush changes nothing.
 class CDeviceSession : Session {
 public:
-    CDeviceSession(CRenderContextSurface*, CPen*, CBrush*, int rop2);
+    [[nodiscard]] CDeviceSession(CRenderContextSurface*, CPen*, CBrush*, int rop2);
     ~CDeviceSession();
 
 private:
@@ -41,7 +41,7 @@ private:
 // What is drawn twice is gone.
 class CDeviceXorSession : public CDeviceSession {
 public:
-    CDeviceXorSession(CRenderContextSurface* context, CPen* pen, CBrush* brush)
+    [[nodiscard]] CDeviceXorSession(CRenderContextSurface* context, CPen* pen, CBrush* brush)
         : CDeviceSession(context, pen, brush, R2_NOTXORPEN) {}
 };
 
@@ -49,7 +49,7 @@ public:
 // A null pen or brush changes nothing.
 class CGenericDeviceSession : Session {
 public:
-    CGenericDeviceSession(CRenderContextSurface*, CPen*, CBrush*);
+    [[nodiscard]] CGenericDeviceSession(CRenderContextSurface*, CPen*, CBrush*);
     virtual ~CGenericDeviceSession() = default;
 
 private:

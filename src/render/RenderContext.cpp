@@ -2,6 +2,7 @@
 #include "src/render/RenderContext.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Regions.h"
@@ -13,8 +14,6 @@
 
 namespace TovixGDI {
 namespace {
-
-constexpr unsigned pageAbandonedText = 521;
 
 TagPolyFillMode ForDevice(int fillMode) {
     return fillMode == WINDING ? TagPolyFillMode::Winding : TagPolyFillMode::Alternate;
@@ -296,10 +295,12 @@ void CRenderContext::OnError(RcError::Type type) {
     if (HadError())
         return;
     KeepError(type);
-    TC_VERIFY(!"the page is abandoned");
+    if (TCAssertFailed(type == RcError::NoBitmap ? "No bitmap to draw on: verify failed" : "Verify failed",
+                       "TovixGDI", __FILE__, __LINE__))
+        __builtin_trap();
     try {
         if (const CDevice* device = GetDevice())
-            device->OutputWarning(LoadLocalisedString(pageAbandonedText));
+            device->OutputWarning(LoadLocalisedString(TextId::PageAbandoned));
     } catch (const std::bad_alloc&) { // the error itself is known
     }
 }

@@ -61,14 +61,16 @@ public:
     virtual int ForceSynchronousRender() { return 0; }
     virtual int ReleaseSynchronousRender() { return 0; }
 
-    // Paint. A new context has neither brush nor pen: nothing shows before one is pushed.
+    // Paint. A new context has neither brush nor pen: nothing shows before one is pushed. It is borrowed:
+    // after PushBrush(CGDIBrush::CreateSolidBrush(red).get()) the brush is gone, and drawing crashes. The
+    // sessions of Sessions.h keep their own.
     virtual void             PushPen(const CGDIPen*);
     virtual const CGDIPen*   PopPen();
     virtual const CGDIPen*   CurrentPen() const { return stacks.pens.Top(); }
     virtual void             PushBrush(const CGDIBrush*);
     virtual const CGDIBrush* PopBrush();
     virtual const CGDIBrush* CurrentBrush() const { return stacks.brushes.Top(); }
-    virtual void             PushEdge(const CGDIPen*); // a brush stroke; plain lines do nothing
+    virtual void             PushEdge(const CGDIPen*); // a brush stroke, not soft; plain lines do nothing
     virtual const CGDIPen*   PopEdge();
     virtual const CGDIPen*   CurrentEdge() const { return stacks.edges.Top(); }
     virtual void             PushFont(const CGDIFont*);
@@ -84,7 +86,8 @@ public:
     virtual bool              IsNoFill() const;  // of the current brush
     virtual const CLineStyle* LineStyle() const; // of the current pen
 
-    // Colour. The mapper changes the colours of metafiles that are played, not those of brushes and pens.
+    // Colour. The mapper changes the colours of metafiles that are played, not those of brushes and pens. On
+    // a page in inks, what is recoloured is in tints of the inks: darker and stronger than those of RGB.
     virtual void                 PushColourMapper(const CColourMapper*);
     virtual const CColourMapper* PopColourMapper();
     virtual const CColourMapper* CurrentColourMapper() const { return stacks.colourMappers.Top(); }

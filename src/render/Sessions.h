@@ -6,7 +6,8 @@
 #include "src/render/RenderContextSurface.h"
 #include "src/text/Font.h"
 
-// Objects that change the drawing state for the length of a scope
+// Objects that change the drawing state for the length of a scope, also of one that an exception leaves. One
+// without a name ends at once.
 
 namespace TovixGDI {
 
@@ -22,7 +23,7 @@ template <class Attribute, class Context, auto push, auto pop>
 class AttributeSession : Session {
 public:
     template <class... Arguments>
-    explicit AttributeSession(Context* context, const Arguments&... arguments)
+    [[nodiscard]] explicit AttributeSession(Context* context, const Arguments&... arguments)
         : attribute(arguments...), context(context) {
         (context->*push)(&attribute);
     }
@@ -53,10 +54,11 @@ using CSurfaceBrushSession = SurfaceSession<CSurfaceBrush, &CRenderContextSurfac
 
 class CTransformSession : Session {
 public:
-    CTransformSession(CRenderContextStack* context, const T2DLtGeneral& transform) : context(context) {
+    [[nodiscard]] CTransformSession(CRenderContextStack* context, const T2DLtGeneral& transform)
+        : context(context) {
         context->PushWorldTransform(transform);
     }
-    CTransformSession(CRenderContextStack* context, const CRect& to, const CRect& from)
+    [[nodiscard]] CTransformSession(CRenderContextStack* context, const CRect& to, const CRect& from)
         : CTransformSession(context, T2DLtGeneral(to, from)) {}
 
     ~CTransformSession() { context->PopWorldTransform(); }
@@ -67,7 +69,7 @@ private:
 
 class CMeshSession : Session {
 public:
-    CMeshSession(CRenderContextStack*, const T2DMesh_Net*); // neither may be null
+    [[nodiscard]] CMeshSession(CRenderContextStack*, const T2DMesh_Net*); // neither may be null
     ~CMeshSession();
 
 private:
@@ -77,7 +79,7 @@ private:
 // Queued drawing is finished first, and none is queued meanwhile.
 class CSynchronousRenderSession : Session {
 public:
-    explicit CSynchronousRenderSession(CRenderContextStack* context) : context(context) {
+    [[nodiscard]] explicit CSynchronousRenderSession(CRenderContextStack* context) : context(context) {
         context->ForceSynchronousRender();
     }
 

@@ -30,7 +30,7 @@ public:
     void GetTextMetricsW(TEXTMETRICW&) const;
     bool GetOutlineTextMetricsW(OUTLINETEXTMETRICW&) const;
     int  GetFontWidth(int height) const; // of the average character, at another height
-    int  GetGlyphID(char16_t) const;     // 0: the font has none
+    int  GetGlyphID(char16_t) const;     // 0: the font has none. Beyond 16 bits, ask FontFace::Match
     bool GetCharABCWidthsW(UINT first, UINT last, ABC* widths) const;
     int  GetCharWidth(char16_t) const;                      // A + B + C
     int  GetKerning(char16_t first, char16_t second) const; // which drawing and measuring leave out

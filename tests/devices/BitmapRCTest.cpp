@@ -1,3 +1,4 @@
+#include "platform/base/Host.h"
 #include "platform/gdi/DeviceContext.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -213,6 +214,31 @@ TEST(BitmapRC, AnErrorEndsWithItsPageAndTheHostsAbortDoesNot) {
     canvas.Render(&document);
     ASSERT_TRUE(canvas.Create(CSize(40, 40), CBitmapRC::Depth32));
     EXPECT_TRUE(canvas.AbortDraw());
+}
+
+TEST(BitmapRC, DrawingBeforeCreateIsAnError) {
+    const std::function<void(CBitmapRC&)> drawings[] = {[](CBitmapRC& page) { page.Rectangle(everything); },
+                                                        [](CBitmapRC& page) { page.Ellipse(everything); },
+                                                        [](CBitmapRC& page) {
+        page.TextOutW({5, 20}, u"Text");
+                                                        },
+                                                        [](CBitmapRC& page) { page.LineTo(0, 0, 20, 20); }};
+    for (const auto& draw : drawings) {
+        std::string log;
+        Host().log = [&](std::string_view text) { log += text; };
+        CBitmapRC page;
+        {
+            const CGDIFont      font(u"DejaVu Sans", -20);
+            const CFontSession  lettering(&page, font);
+            const CBrushSession ink(&page, red);
+            const CPenSession   pen(&page, red, 2.);
+            page.Clear(white);
+            draw(page);
+        }
+        Host().log = nullptr;
+        EXPECT_EQ(page.GetError(), RcError::NoBitmap);
+        EXPECT_NE(log.find("No bitmap"), log.npos) << log;
+    }
 }
 
 TEST(BitmapRC, ATransparentPictureIsDrawnOnAsSuch) {
@@ -1134,6 +1160,20 @@ TEST(BitmapRCHostile, UnfinishedPaintDrawsNothingAndThePageGoesOn) {
 
     Paint(canvas, CRect(1, 1, 3, 3), blue);
     EXPECT_EQ(CountPainted(canvas), 4);
+}
+
+TEST(BitmapRC, AMarkedPixelShowsWithoutADeviceContextToo) {
+    for (const double scale : {1., 0.5, 0.001})
+        for (const CPoint pixel : {CPoint(10, 7), CPoint(11, 8)}) {
+            Canvas canvas;
+            canvas.SetNeedsDevice(false);
+            canvas.Create(everything.Size(), CBitmapRC::Depth32);
+            canvas.Clear(white);
+            canvas.SetViewTransform(T2DLtScale(scale));
+            canvas.SurfaceSetPixel(int(pixel.x / scale), int(pixel.y / scale), black);
+            EXPECT_LT(canvas.At(pixel.x, pixel.y) & 255, 20u) << scale;
+            EXPECT_EQ(CountPainted(canvas), 1) << scale;
+        }
 }
 
 TEST(BitmapRCHostile, ClipAreasThatAreNeverPoppedDoNotExhaustTheStack) {

@@ -1,6 +1,7 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/File.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/bitmaps/ImageProperty.h"
 #include "src/filters/Matte.h"
 #include "tests/filters/Tools.h"
 #include "tests/support/Pictures.h"
@@ -508,6 +509,8 @@ TEST_F(Export, TheLogTellsOnceWhyNothingWasSaved) {
             "its format is only read");
     EXPECT_TRUE(filters.Save(photo.get(), shop.Name("a.png")) && filters.Save(&inks, shop.Name("a.tif")));
     EXPECT_EQ(log, "");
+    EXPECT_TRUE(filters.Save(photo.get(), shop.Name("a.jpg"), 90));
+    EXPECT_THAT(std::exchange(log, {}), testing::MatchesRegex("90 bits a pixel [^|]*no quality[|]"));
     EXPECT_TRUE(filters.Save(&inks, shop.Name("a.png")));
     Host().log = nullptr;
     EXPECT_THAT(log, testing::MatchesRegex(".*/a.png is not saved whole: its inks have no profile[^|]*[|]"));

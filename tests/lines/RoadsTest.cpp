@@ -495,7 +495,7 @@ TEST(Roads, ATranslucentLineIsEven) {
     styles.back() = cad;
     styles.push_back(Kernel::MakePtr<CLineStyleDashed>(7200, 60, 20));
     for (const auto& style : styles)
-        for (int end = 0; end <= LineEnd::RocketHead; ++end) {
+        for (int end = 0; end < LineEnd::typeCount; ++end) {
             SCOPED_TRACE(std::string(style->GetRuntimeClass()->m_lpszClassName) + ' ' + std::to_string(end));
             style->SetWidth(7200);
             style->SetLineCap(CLineStyle::LineCap((end + 2) % 4));

@@ -10,6 +10,7 @@
 #include <tbb/global_control.h>
 
 #include <csignal>
+#include <regex>
 #include <sys/resource.h>
 
 namespace {
@@ -462,6 +463,35 @@ TEST_F(Writer, FieldsSayWhatPaperAndOrdersNeed) {
     EXPECT_EQ(Ask("pdftotext %s - | tr -cd a-h"), "ghabc");
     EXPECT_EQ(CountOf(Source(), "/TI 6"), 1);
     EXPECT_THAT(Ask("grep -a /V/ %s"), AllOf(HasSubstr("/V/Gr#F6#DFe "), HasSubstr("/V/#E5#A4#A7 ")));
+}
+
+TEST_F(Writer, AValueWithoutASizeIsSmallEnoughForItsField) {
+    constexpr Box box{10, 10, 110, 40};
+    for (const auto& [type, options, isSmaller] :
+         {std::tuple{"textfield", "value={Donaudampfschifffahrtsgesellschaft}", true},
+          {"textfield",
+           "multiline value={A long word is Donaudampfschifffahrtsgesellschaft and breaks nowhere}", true},
+          {"textfield", "multiline value={1 a\n2 b\n3 c\n4 d\n5 e\n6 f}", true},
+          {"combobox", "items={a} value={All that anybody may ever choose from}", true},
+          {"pushbutton", "linewidth=3 caption={Send it and wait for an answer}", true},
+          {"textfield", "value=short", false},
+          {"textfield", "multiline value={one two three four}", false}}) {
+        Begin();
+        file.AddField(box, u"field", type, options);
+        End();
+        const std::string words   = Ask("pdftotext -bbox %s -");
+        double            highest = 0;
+        const std::regex  place("xMin=\"(.*?)\" yMin=\"(.*?)\" xMax=\"(.*?)\" yMax=\"(.*?)\"");
+        for (std::sregex_iterator word(words.begin(), words.end(), place), end; word != end; ++word) {
+            const auto side = [&](int i) { return std::stod((*word)[i]); };
+            highest         = std::max(highest, side(4) - side(2));
+            EXPECT_TRUE(side(1) >= box.left && side(3) <= box.right && side(2) >= 100 - box.top &&
+                        side(4) <= 100 - box.bottom)
+                << options << word->str();
+        }
+        EXPECT_GT(highest, isSmaller ? 3 : 11) << options;
+        EXPECT_LT(highest, isSmaller ? 11 : 17) << options;
+    }
 }
 
 TEST_F(Writer, MediaCarryTheirFilesAndPosters) {

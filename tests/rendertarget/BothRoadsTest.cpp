@@ -229,6 +229,32 @@ TEST(BothRoads, StripesThatAreNearlyAsWideAsAPixelLeaveNoMoire) {
     }
 }
 
+// It turned soft beyond each halving when a page was zoomed out.
+TEST(BothRoads, APhotographIsAsSharpAtEverySize) {
+    constexpr int width = 180, height = 40;
+    for (const double reduction : {1.2, 1.3, 1.9, 2.1, 2.9, 3.1, 5.9, 6.1}) {
+        const auto photo = MakePtr<CLtBitmap>(CSize(int(width * reduction), int(height * reduction)), 24);
+        std::minstd_rand random(1);
+        for (int i = 0; i < photo->Height() * photo->Width() * 3; ++i)
+            photo->GetView().Row(i / 3 / photo->Width())[i % (3 * photo->Width())] = BYTE(random() >> 8);
+        const CRect rect(0, 0, width * unitsPerPixel, height * unitsPerPixel);
+        const Pages pages(Reducing({[&](CRenderContext& on) { on.DrawBitmap(photo.get(), rect); },
+                                    [&](IRenderTarget& on) {
+            on.DrawBitmap(photo.get(), rect, nullptr, nullptr, RenderTargetBitmapQuality::Bilinear);
+                                    }}));
+        const auto  measure = [](const View& page) {
+            double steps = 0;
+            for (int y = 0; y < height; ++y)
+                for (int x = 4; x < 4 * width; x += 4)
+                    steps += std::pow(page.Row(y)[x] - page.Row(y)[x - 4], 2);
+            return steps;
+        };
+        const double share = measure(pages.OfTarget()) / measure(pages.OfContext());
+        EXPECT_GT(share, 0.65) << reduction;
+        EXPECT_LT(share, 1.25) << reduction;
+    }
+}
+
 TEST(BothRoads, AReducedPictureThatFillsAShapeIsAveraged) {
     const auto picture = MakePtr<CLtBitmap>(CSize(860, 860), 24);
     const View lines   = Blank(TovixPixels::Layout::Grey8, 860, 860);

@@ -470,6 +470,16 @@ TEST_F(Pages, OneThatBeginsBesideTheOriginIsToldAndItsContentCanBeMoved) {
     }
 }
 
+TEST(PdfPage, OneThatWasMeantInPixelsIsLogged) {
+    std::string log;
+    Host().log = [&](std::string_view text) { log += text; };
+    const CPDFDevice sheet({0, 0, 420'000, 595'000}, nullptr, false), dot({0, 0, 3000, 3000}, nullptr, false);
+    EXPECT_EQ(log, "");
+    const CPDFDevice pixels({0, 0, 420, 595}, nullptr, false);
+    Host().log = nullptr;
+    EXPECT_THAT(log, testing::HasSubstr("0.42 x 0.595 points"));
+}
+
 TEST_F(Pages, OneThatIsNotAsHighAsItsRectangleIsTold) {
     MixedPage content;
     for (const auto& [height, told] : {std::pair(300., false), {300.4, false}, {842., true}, {200., true}}) {
@@ -770,7 +780,7 @@ TEST_F(Pages, ManyTranslucentObjectsAreFlattenedTogether) {
     page.AddBox({20, 20, 380, 200}, RGB(240, 220, 120));
     const CFillSolid black;
     for (int i = 0; i < 120; ++i) {
-        const CRect      box(5 + 3 * i, 20 + i % 20 * 10, 40 + 3 * i, 60 + i % 20 * 10);
+        const CRect      box(CPoint(7 * i / 2 - 20, 20 + i % 20 * 10), CSize(35, 40)); // also across the edge
         const COLORREF   colour  = RGB(2 * i, 90, 255 - 2 * i);
         const BYTE       opacity = i % 3 ? 120 : 255;
         MixedPage::Item& item =
@@ -920,22 +930,38 @@ TEST_F(Pages, ColourSpacesHoldNothingElse) {
     EXPECT_FALSE(std::filesystem::exists(path));
 }
 
-TEST_F(Pages, HiddenLayersOfATreeAreWrittenOnlyWhereTheyCanStayHidden) {
+TEST_F(Pages, HiddenLayersAreWrittenOnlyWhereTheyCanStayHidden) {
     MixedPage shown, hidden;
     shown.AddBox({0, 0, 50, 50}, RGB(255, 0, 0));
     hidden.AddBox({50, 0, 100, 50}, RGB(0, 0, 255));
-    for (const auto version : {PDFSettings::Pdf14, PDFSettings::Pdf15}) {
+    for (const auto& [version, recorded] : {std::pair{PDFSettings::Pdf14, true},
+                                            {PDFSettings::Pdf15, true},
+                                            {PDFSettings::Pdf14, false},
+                                            {PDFSettings::PdfX3, false},
+                                            {PDFSettings::Pdf15, false}}) {
         settings.pdfVersion = version;
-        PublishTree([&](IRenderTarget& target) {
-            for (const MixedPage* layer : {&hidden, &shown, &hidden}) {
-                target.PushLayer(u"Layer", layer == &shown, true);
-                layer->Draw(target);
-                target.PopLayer();
-            }
-        });
+        if (recorded)
+            PublishTree([&](IRenderTarget& target) {
+                for (const MixedPage* layer : {&hidden, &shown, &hidden}) {
+                    target.PushLayer(u"Layer", layer == &shown, true);
+                    layer->Draw(target);
+                    target.PopLayer();
+                }
+            });
+        else
+            Publish([&](CRenderContext& context) { // a host that ends what has begun
+                for (MixedPage* layer : {&hidden, &shown, &hidden}) {
+                    const bool begun = context.BeginLayer(u"Layer", layer == &shown, true);
+                    if (layer == &hidden && context.BeginLayer(u"Within", true, true))
+                        context.EndLayer();
+                    layer->Render(&context);
+                    if (begun)
+                        context.EndLayer();
+                }
+            });
         EXPECT_EQ(ColourAt(*Poppler(), 25, 25), RGB(255, 0, 0));
         EXPECT_EQ(ColourAt(*Poppler(), 75, 25), 0xFFFFFFu);
-        EXPECT_EQ(CountOf(Source(), "/Type /OCG"), version == PDFSettings::Pdf15 ? 2 : 0);
+        EXPECT_EQ(CountOf(Source(), "/Type /OCG"), version != PDFSettings::Pdf15 ? 0 : recorded ? 2 : 3);
         EXPECT_EQ(CountOf(Source(), "0 0 1 rg") > 0, version == PDFSettings::Pdf15);
     }
 
@@ -957,13 +983,16 @@ TEST_F(Pages, AHiddenLayerStaysOutOfWhatIsFlattenedAboveIt) {
         EXPECT_NEAR(RedOf(seen), 255, 2) << road;
         EXPECT_NEAR(GreenOf(seen), 127, 2) << road;
     };
-    Publish([&](CRenderContext& context) {
-        context.BeginLayer(u"Drafts", false, true);
-        hidden.Render(&context);
-        context.EndLayer();
-        above.Render(&context);
-    });
-    expectPink("context");
+    for (const auto version : {PDFSettings::Pdf15, PDFSettings::Pdf14}) {
+        settings.pdfVersion = version;
+        Publish([&](CRenderContext& context) {
+            context.BeginLayer(u"Drafts", false, true);
+            hidden.Render(&context);
+            context.EndLayer();
+            above.Render(&context);
+        });
+        expectPink("context");
+    }
     for (const auto& [version, asBitmap] :
          {std::pair{PDFSettings::Pdf15, false}, {PDFSettings::PdfX3, false}, {PDFSettings::Pdf15, true}}) {
         settings.pdfVersion   = version;
@@ -1086,6 +1115,42 @@ TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
         testing::ElementsAre(testing::ResultOf(
             ToUtf8, testing::StartsWith(
                         "Image \"sea.jpg\" effective resolution is 72 DPI, which is below 200 DPI.\r\n"))));
+}
+
+TEST_F(Pages, BlackAndWhiteIsReducedOnlyWhereThatTakesFewerBytes) {
+    constexpr int    side = 1200; // pixels, in two inches
+    const CRGBColour red(0x0000FF);
+    const CGDIBrush  recolouring(&red, 255);
+    const RGBQUAD    colours[] = {{255, 255, 255}, {0, 0, 0}};
+    std::minstd_rand random;
+    BYTE             shapes[1 << 14];
+    std::ranges::generate(shapes, [&] { return BYTE(random() >> 8 & 1); });
+    for (const bool isScreened : {false, true})
+        for (const bool isTransparent : {false, true})
+            for (const CGDIBrush* brush : {CGDIBrush::GetNull(), &recolouring}) {
+                const auto drawing = MakePtr<CLtBitmap>(side, side, 1, Kernel::ColourOrder::Bgr);
+                drawing->SetPalette(colours, 2, 0);
+                for (int y = 0; y < side; ++y)
+                    for (int x = 0; x < side; ++x) {
+                        const bool dark =
+                            isScreened ? random() >> 8 & 1 : shapes[(x + y / 3) / 11 * 64 + y / 37];
+                        drawing->GetView().Row(y)[x / 8] |= BYTE(dark << (7 - x % 8));
+                    }
+                if (isTransparent)
+                    drawing->SetTransparentColour(PALETTEINDEX(0));
+                uintmax_t bytes[2];
+                for (const bool reduced : {false, true}) {
+                    settings.images[PDFSettings::Mono] = {PDFImageSettings::Ccitt, 9, reduced, 200};
+                    Open();
+                    device->BeginPage(Points(0, 0, 144, 144));
+                    EXPECT_TRUE(
+                        device->DrawBitmap(drawing.get(), Points(0, 0, 144, 144), {}, brush, nullptr));
+                    Close();
+                    bytes[reduced] = std::filesystem::file_size(path);
+                }
+                EXPECT_LE(bytes[1], bytes[0]) << isScreened << isTransparent << brush->IsNone();
+                EXPECT_EQ(bytes[1] < bytes[0], isScreened) << isTransparent << brush->IsNone();
+            }
 }
 
 // Readers reduce a picture and its mask apart.
@@ -1714,6 +1779,67 @@ TEST_F(Pages, FieldsAndLinksLieWhereTheirPageDrawsTheBox) {
         for (size_t at = 0; (at = source.find(wanted, at)) != source.npos; ++at)
             ++found;
         EXPECT_EQ(found, count) << wanted;
+    }
+}
+
+TEST_F(Pages, FieldsRunAsTheirPageDoes) {
+    constexpr int side  = 200;
+    const CRect   sheet = Points(0, 0, side, side);
+    const CString look  = u" bordercolour={gray 0} items={one two three} ";
+    const auto    draw  = [&](int angle) {
+        Open();
+        device->BeginPage(sheet);
+        CPdfRC context;
+        EXPECT_TRUE(context.Create(sheet, device->GetHandle()));
+        context.SetViewTransform(T2DLtTranslate(-side * 500, -side * 500) + T2DLtRotate(TCAngle(angle)) +
+                                     T2DLtTranslate(side * 500, side * 500));
+        context.FormTextField(u"a", Points(10, 10, 110, 30),
+                                  u"value={A value that has no room at all}" + look);
+        context.FormButton(u"b", Points(10, 40, 110, 60), u"caption=Send" + look);
+        context.FormListBox(u"c", Points(10, 70, 110, 100), u"value=two" + look);
+        context.FormComboBox(u"d", Points(10, 110, 110, 130), u"value=two" + look);
+        context.FormCheckBox(u"e", Points(120, 10, 150, 30), u"value=on" + look);
+        device->EndPage();
+        Close();
+        warnings = context.GetPDFDevice()->GetOutputWarnings();
+        Ask(FormatA("pdftoppm -r 288 %%s | convert - -scale 25%%%% -rotate %d png24:%s", angle / 100,
+                        folder.Path("back.png")));
+        return LoadPng(folder.Path("back.png"));
+    };
+    const auto upright = draw(0);
+    for (const int angle : {9000, 18'000, 27'000}) {
+        const auto turnedBack = draw(angle);
+        Show(*turnedBack, FormatA("pdf-fields-%d", angle / 100));
+        EXPECT_LE(WrongPixels(*turnedBack, *upright), 0.05) << angle;
+        EXPECT_TRUE(warnings.empty());
+    }
+    draw(3000);
+    EXPECT_EQ(warnings.size(), 5u);
+    EXPECT_THAT(Source(), Not(HasSubstr("/R 30")));
+}
+
+TEST_F(Pages, AFileOpensWhereTheHostSaysInTheViewOfTheSettings) {
+    for (const auto& [view, type, options, place, page] :
+         {std::tuple{&PDFSettings::openPageWidth, "GoTo", "destination {page 2 top 60}", "[ 3 0 R /FitH 60 ]",
+                     2},
+          {&PDFSettings::openPageWidth, "GoTo", "destination {page 2}", "[ 3 0 R /FitH null ]", 2},
+          {&PDFSettings::openPageFull, "GoTo", "destination {page 2 top 60}", "[ 3 0 R /Fit ]", 2},
+          {&PDFSettings::openPageFull, "GoTo", "destination {page 9}", "[ 3 0 R /Fit ]", 1},
+          {&PDFSettings::openPageFull, "ResetForm", "", "<< /D [ 3 0 R /Fit ] /Next ", 1}}) {
+        settings         = PDFSettings();
+        settings.*view   = true;
+        device           = std::make_unique<CPDFDevice>(&settings);
+        const int action = PDF_create_action(device->GetHandle(), type, options);
+        ASSERT_TRUE(device->Open(FromUtf8(path), FormatA("action {open %d}", action)));
+        settings.OnPostOpen(device.get(), nullptr);
+        for (int number = 1; number <= 2; ++number) {
+            device->BeginPage(Points(0, 0, 100, 100));
+            device->EndPage();
+        }
+        Close();
+        EXPECT_THAT(Source(), AllOf(HasSubstr(FormatA("/OpenAction %s", place)),
+                                    HasSubstr(FormatA("%%%% Page %d 3 0 obj", page))))
+            << options;
     }
 }
 

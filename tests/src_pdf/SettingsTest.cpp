@@ -245,6 +245,26 @@ TEST_F(Settings, ProtectionThatDoesNotCountIsTold) {
     }
 }
 
+TEST_F(Settings, APasswordThatReadersOfTheVersionCannotTakeIsTold) {
+    AddSecrets(settings);
+    for (const auto& [text, version, told] : {std::tuple{u"gehüïm", PDFSettings::Pdf13, false},
+                                              {u"пароль", PDFSettings::Pdf15, true},
+                                              {u"пароль", PDFSettings::Pdf17, false}})
+        for (CString* const password : {&settings.password, &settings.masterPassword}) {
+            const CString kept  = std::exchange(*password, text);
+            settings.pdfVersion = version;
+            CPDFDevice file(&settings);
+            settings.OnPreOpen(&file);
+            ASSERT_TRUE(file.Open(FromUtf8(path)));
+            std::string warnings;
+            for (const CString& warning : file.GetOutputWarnings())
+                warnings += ToUtf8(warning);
+            EXPECT_EQ(CountOf(warnings, "PDF 1.5"), told) << ToUtf8(text);
+            EXPECT_EQ(warnings.empty(), !told);
+            *password = kept;
+        }
+}
+
 TEST_F(Settings, WithoutAPasswordThatIsRequiredNothingIsPublished) {
     const CString profile = folder.Name("press.profile");
     AddSecrets(settings);

@@ -21,6 +21,8 @@ public:
     virtual void ReInitGradient();
 
     void Clear() { stops.clear(); }
+
+    // Beside the black and the white of a new gradient, until it is cleared
     void Add(const CColour& colour, int value) { stops.Add({colour, value}); }
     void Add(const CColourIntPair& stop) { stops.Add(stop); }
     void Delete(ColourIntPairs::const_iterator stop) { stops.erase(stop); }

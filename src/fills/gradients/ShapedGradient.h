@@ -1,4 +1,6 @@
 // What the gradients that are placed by two to four control points share, and how each gets its transparency.
+// Each pixel has the colour of its left top corner: on a bullet of few pixels, move round ones half a pixel
+// left and up.
 #pragma once
 
 #include "platform/base/Resources.h"

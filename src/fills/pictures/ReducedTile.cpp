@@ -11,13 +11,9 @@ namespace TovixGDI {
 
 using TovixPixels::View;
 
-CSize CountHalvings(const T2DLtGeneral& toPicture) {
-    const auto count = [](double along, double across) {
-        constexpr double longest = 1.5;
-        const double     step    = std::hypot(along, across);
-        return step > longest && std::isfinite(step) ? std::min(std::ilogb(step / longest) + 1, 15) : 0;
-    };
-    return {count(toPicture.m11, toPicture.m12), count(toPicture.m21, toPicture.m22)};
+bool IsTurnedFreely(const T2DLtGeneral& transform) {
+    const T2DLtGeneral quarterTurn(0, 1, 0, -1, 0, 0);
+    return transform.IsRotateOrShear() && (transform + quarterTurn).IsRotateOrShear();
 }
 
 View MakeReduced(const View& picture, int width, int height) {

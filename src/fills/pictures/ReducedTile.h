@@ -7,9 +7,8 @@
 
 namespace TovixGDI {
 
-// How often the sides of a picture are halved until a step from one device pixel to the next is no longer
-// than one and a half of its own. The transform leads from device pixels into the picture.
-CSize CountHalvings(const T2DLtGeneral& toPicture);
+// Otherwise than by quarters, after which pixels still lie on pixels
+bool IsTurnedFreely(const T2DLtGeneral&);
 
 // Pixels for a smaller copy, in the layout of the picture's samples. Empty: no memory.
 TovixPixels::View MakeReduced(const TovixPixels::View& picture, int width, int height);

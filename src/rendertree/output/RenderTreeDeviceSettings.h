@@ -23,7 +23,7 @@ struct RenderTreeDeviceSettings {
     int          transAreaDpi;   // of what is flattened
     int          maskStripSize;  // application units
     bool         renderAsBitmap; // gradients, in place of bands
-    bool         pageAsBitmap;   // everything
+    bool         pageAsBitmap;   // everything, on recorded pages only
     bool         convertTextToOutlines;
     bool         noExtLineStyles;   // caps, joins and dashes are not left to the device
     bool         expandCurves;      // nor curves
