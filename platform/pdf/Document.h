@@ -150,8 +150,8 @@ public:
     [[noreturn]] void Refuse(ErrorType, const std::string& message); // only this call
     void              Warn(const std::string& message);
 
-    // For what the file lacks though no call has failed: what PDF/X forbids, and links, bookmarks and actions
-    // that lead to pages which never came
+    // For what the file lacks though no call has failed: what PDF/X forbids, links, bookmarks and actions
+    // that lead to pages which never came, and values that do not fit their fields. Each is one warning.
     void                     LeaveOut(const std::string& why);
     std::vector<std::string> TakeOmissions() { return std::exchange(omissions, {}); }
 

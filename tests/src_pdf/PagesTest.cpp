@@ -1770,11 +1770,16 @@ TEST_F(Pages, FieldsAndLinksLieWhereTheirPageDrawsTheBox) {
         context.FormTextField(isTold ? u"b" : u"a", box, {});
         context.GetPDFDevice()->AddWebLink(box, u"http://example.org/");
         context.GetPDFDevice()->AddAnchorLink(box, box.TopLeft(), 1, nullptr);
+        context.GetPDFDevice()->AddAnchorLink(box, box.TopLeft(), 1, &sheet); // as it lies on that paper
+        context.GetPDFDevice()->AddBookMark(u"c", 0, 1, box.TopLeft(), true, &sheet);
         device->EndPage();
     }
     Close();
     const std::string source = Source();
-    for (const auto& [wanted, count] : {std::pair{"/Rect [ 30 190 80 210 ]", 6}, {"/XYZ 30 211 null", 2}}) {
+    for (const auto& [wanted, count] : {std::pair{"/Rect [ 30 190 80 210 ]", 8},
+                                        {"/XYZ 30 211 null", 2},
+                                        {"/XYZ 10 231 null", 2},
+                                        {"/XYZ 10 230 null", 2}}) {
         int found = 0;
         for (size_t at = 0; (at = source.find(wanted, at)) != source.npos; ++at)
             ++found;
@@ -1851,6 +1856,9 @@ TEST_F(Pages, WhatCannotBeMadeOrLeadsToPagesThatNeverCameIsLeftOutAndTold) {
         device->AddLocalLink(Points(target, 2, 30, 40), target);
     device->FormButton(u"leap", Points(0, 0, 9, 9), Format(u"action={activate %d}", leap));
     device->FormTextField(u"leap", Points(0, 0, 9, 9), {});
+    device->FormTextField(u"signs", Points(0, 0, 9, 9), u"value={\uFDD0}");
+    device->FormTextField(u"short", Points(0, 0, 9, 9), u"maxlength=4 value=longer");
+    device->AddNote({}, {20, 20}, {}, {}, u"star", false);
     const int chapter = device->AddBookMark(u"chapter", 0, 7, true);
     device->AddBookMark(u"section", chapter, 2, true);
     device->AddBookMark(u"gone", chapter, 8, true);
@@ -1866,8 +1874,9 @@ TEST_F(Pages, WhatCannotBeMadeOrLeadsToPagesThatNeverCameIsLeftOutAndTold) {
     std::string told;
     for (const CString& warning : device->GetOutputWarnings())
         told += ToUtf8(warning) + "\n";
-    EXPECT_THAT(told, AllOf(HasSubstr("'leap' is taken"), HasSubstr("page 7 "), HasSubstr("page 8 "),
-                            HasSubstr("page 9 "), Not(HasSubstr("page 2 "))));
+    EXPECT_THAT(told, AllOf(HasSubstr("'leap' is taken"), HasSubstr("'signs' lacks"),
+                            HasSubstr("'short' is longer"), HasSubstr("'star'"), HasSubstr("page 7 "),
+                            HasSubstr("page 8 "), HasSubstr("page 9 "), Not(HasSubstr("page 2 "))));
 }
 
 TEST_F(Pages, AFileThatCannotBeMadeIsNamedInTheLog) {
