@@ -31,6 +31,10 @@ struct ImageOptions {
     double spotStrength = 1; // of its black
     Bytes  original;         // a JPEG or PNG file of these pixels, taken as it is when it is no larger
     bool   smooth = false;   // for readers that enlarge it
+
+    // Of a picture that was made smaller, the whole one: a mask of one bit keeps its resolution, for thin
+    // strokes would be lost. Empty: the mask is the picture's own.
+    TovixIMG::Picture outline{};
 };
 
 // What of a picture in inks lies on the plate of a spot colour

@@ -364,14 +364,15 @@ private:
                    const std::function<void()>& outputPath);
 
     Kernel::CPtr<CBitmap> ResizeBitmap(const CBitmap&, CSize) const; // null: it keeps its size
-    bool                  IsWorthResizing(const CBitmap&, const CBitmap& resized, const CGDIBrush&);
-    bool                  DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);
-    bool                  DrawMadeBitmap(const CBitmap&, const Image&, const CRect&, const T2DLtGeneral&);
-    bool                  DrawStrippedBitmap(const CBitmap&, Image, const CRect& onDevice);
-    bool                  DrawPlainBitmap(const CBitmap&, Image);
-    bool                  PlaceImage(const TovixIMG::Picture&, const Image&);
+    bool IsWorthResizing(const CBitmap&, const CBitmap& resized, const CGDIBrush&, const PDFImageSettings&);
+    bool DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);
+    bool DrawMadeBitmap(const CBitmap&, const Image&, const CRect&, const T2DLtGeneral&);
+    bool DrawStrippedBitmap(const CBitmap&, Image, const CRect& onDevice);
+    bool DrawPlainBitmap(const CBitmap&, Image);
+    bool PlaceImage(const TovixIMG::Picture&, const Image&);
 
     TovixPDF::ImageOptions::Mask GetMaskOfPictures() const;
+    TovixIMG::Picture            GetOutline(const CBitmap& whole) const; // empty: none is needed
 
     const TovixFonts::FontSize* FindFontInfo(const LOGFONTW&) const; // null: that style is not installed
     TovixPDF::Font* GetFontId(const TovixFonts::FontFace::Ptr&, const CString&, bool byGlyph) const;

@@ -1153,6 +1153,45 @@ TEST_F(Pages, BlackAndWhiteIsReducedOnlyWhereThatTakesFewerBytes) {
             }
 }
 
+// Masks of one bit, and strips, would have all of a thin stroke or nothing.
+TEST_F(Pages, ThinStrokesStayInAPictureThatIsMadeSmaller) {
+    constexpr int side = 1200, step = 20, stroke = 2; // pixels, in two inches
+    const RGBQUAD colours[] = {{255, 255, 255}, {0, 0, 0}};
+    for (PDFImageSettings& images : settings.images)
+        images = {PDFImageSettings::Zip, 9, true, 100};
+    for (const auto& [method, depth] :
+         {std::pair{Transparency::Mask, 1}, {Transparency::Mask, 32}, {Transparency::Strip, 1}}) {
+        const auto lines = MakePtr<CLtBitmap>(side, side, depth, Kernel::ColourOrder::Bgr);
+        if (depth == 1) {
+            lines->SetPalette(colours, 2, 0);
+            lines->SetTransparentColour(PALETTEINDEX(0));
+        }
+        for (int y = 0; y < side; ++y)
+            for (int x = 0; x < side; ++x) {
+                BYTE* const row = lines->GetView().Row(y);
+                if (const bool dark = x % step < stroke; depth == 1)
+                    row[x / 8] |= BYTE(dark << (7 - x % 8));
+                else
+                    row[4 * x] = BYTE(x / 5), row[4 * x + 1] = BYTE(y / 5), row[4 * x + 3] = BYTE(-dark);
+            }
+        lines->SetTransparent(true);
+
+        settings.transparency = method;
+        Open();
+        device->BeginPage(Points(0, 0, 144, 144));
+        EXPECT_TRUE(
+            device->DrawBitmap(lines.get(), Points(0, 0, 144, 144), {}, CGDIBrush::GetNull(), nullptr));
+        Close();
+        const auto look = Look();
+        Show(*look, FormatA("pdf-strokes-%d-%d", int(method), depth));
+        double red = 0;
+        for (int y = 0; y < 144; ++y)
+            for (int x = 0; x < 144; ++x)
+                red += BYTE(ColourAt(*look, x, y)) / 144. / 144;
+        EXPECT_NEAR(red, 255 - 255. * stroke / step, 5) << int(method) << " " << depth;
+    }
+}
+
 // Readers reduce a picture and its mask apart.
 TEST_F(Pages, NothingThatIsHiddenShowsAroundACutOut) {
     const CSize size(600, 600);
