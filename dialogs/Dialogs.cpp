@@ -29,26 +29,24 @@ namespace TovixGDI {
 
 namespace {
 
+bool isLoopOurs = false; // the host is no Qt program
+
+// Until the user answers
+int Run(QDialog& dialog) {
+    constexpr int interval = 50; // milliseconds
+    QTimer        painting;
+    painting.callOnTimeout([] {
+        if (Host().pump)
+            Host().pump();
+    });
+    if (isLoopOurs)
+        painting.start(interval);
+    return dialog.exec();
+}
+
 // ---- Export options
 
-// The controls of its template that are spoken of here
-namespace Export {
-enum : int {
-    FormatRadio      = 24143,
-    Width            = 25766,
-    Height           = 25768,
-    Resolution       = 24453,
-    Memory           = 25770,
-    CompressionGroup = 24374,
-    CompressionLabel = 24375,
-    Compression      = 24373,
-    PaletteRadio     = 26313,
-    DitherRadio      = 25148,
-    Transparent      = 26036,
-    Interlace        = 24867,
-    IccProfile       = 26037
-};
-}
+namespace Export = ControlId;
 
 class ExportWindow : public Window {
 public:
@@ -72,34 +70,28 @@ public:
 
         OnTyping(width, model.width, [this] { model.OnWidthTyped(); });
         OnTyping(height, model.height, [this] { model.OnHeightTyped(); });
-        connect(&resolution, &QComboBox::editTextChanged, this, [this](const QString& text) {
-            size.Restart([this, text] { Do([&] { model.OnResolutionTyped(FromQt(text)); }); });
-        });
-        connect(&resolution, qOverload<int>(&QComboBox::activated), this, [this](int index) {
-            size.stop();
-            Do([&] { model.OnResolutionPicked(index); });
-        });
-        connect(&compression, &QComboBox::editTextChanged, this, [this](const QString& text) {
-            level.Restart([this, text] { Do([&] { model.OnCompressionTyped(FromQt(text)); }); });
-        });
-        connect(&compression, qOverload<int>(&QComboBox::activated), this, [this](int index) {
-            level.stop();
-            model.compressionIndex = index;
-        });
+        OnTyping(resolution, size, [this](const CString& text) { return model.OnResolutionTyped(text); });
+        OnTyping(compression, level, [this](const CString& text) { return model.OnCompressionTyped(text); });
+    }
+
+    void accept() override {
+        FinishTyping();
+        Window::accept();
     }
 
 private:
-    template <class Action>
-    void Do(Action action) {
-        action();
-        ShowModel();
+    void FinishTyping() {
+        size.Finish();
+        level.Finish();
     }
 
     template <class Action>
     void OnClick(QButtonGroup& radios, int& value, Action action) {
         connect(&radios, &QButtonGroup::idClicked, this, [this, &value, action](int number) {
+            FinishTyping();
             value = number;
-            Do(action);
+            action();
+            ShowModel();
         });
     }
 
@@ -109,9 +101,42 @@ private:
 
     template <class Action>
     void OnTyping(QSpinBox& box, int& value, Action action) {
-        connect(&box, qOverload<int>(&QSpinBox::valueChanged), this, [this, &value, action](int entered) {
-            value = entered;
-            size.Restart([this, action] { Do(action); });
+        const auto wait = [=, this, &value](int entered) {
+            size.Restart([=, this, &value] {
+                value = entered;
+                action();
+                ShowModel();
+            });
+        };
+        auto& line = *box.findChild<QLineEdit*>();
+        connect(&box, qOverload<int>(&QSpinBox::valueChanged), this, wait);
+        connect(&line, &QLineEdit::textEdited, this, [=, this, &box](const QString& text) {
+            const int entered = box.locale().toInt(text);
+            entered ? wait(entered) : size.stop();
+        });
+        OnLeaving(line);
+    }
+
+    // What is picked from the list becomes the text first. An emptied field stays so until it is left.
+    template <class Action>
+    void OnTyping(QComboBox& box, Typing& typing, Action action) {
+        connect(&box, &QComboBox::editTextChanged, this, [=, this, &typing](const QString& text) {
+            typing.Restart([=, this] {
+                if (action(FromQt(text)))
+                    ShowModel();
+            });
+        });
+        connect(&box, qOverload<int>(&QComboBox::activated), this, [this, &box] {
+            FinishTyping();
+            box.lineEdit()->selectAll();
+        });
+        OnLeaving(*box.lineEdit());
+    }
+
+    void OnLeaving(const QLineEdit& line) {
+        connect(&line, &QLineEdit::editingFinished, this, [this] {
+            FinishTyping();
+            ShowModel();
         });
     }
 
@@ -142,12 +167,16 @@ private:
 
         width.setValue(model.width);
         height.setValue(model.height);
-        resolution.setEditText(ToQt(model.GetResolutionText()));
+        Show(resolution, resolution.findText(ToQt(model.GetResolutionText())), model.GetResolutionText());
         Get<QLineEdit>(Export::Memory).setText(ToQt(model.memoryText));
         Get<QGroupBox>(Export::CompressionGroup).setEnabled(enabled.compression);
-        compression.setCurrentIndex(model.compressionIndex);
-        if (model.compressionIndex < 0)
-            compression.setEditText(ToQt(model.compressionText));
+        Show(compression, model.compressionIndex, model.compressionText);
+    }
+
+    static void Show(QComboBox& box, int index, const CString& text) {
+        box.setCurrentIndex(index);
+        if (index < 0)
+            box.setEditText(ToQt(text));
     }
 
     CRasterExportDialog& model;
@@ -166,22 +195,23 @@ private:
     Typing size{this}, level{this}; // what waits for the last key
 };
 
-bool Ask(CRasterExportDialog& model) { return ExportWindow(model).exec() == QDialog::Accepted; }
+bool Ask(CRasterExportDialog& model) {
+    ExportWindow window(model);
+    return Run(window) == QDialog::Accepted;
+}
 
-// ---- The smaller ones. The controls that hold a dialog's first and second value have the same numbers in
-// each.
+// ---- The smaller ones
 
-enum : int { First = 2000, Second, Third, Fourth };
+using ControlId::First, ControlId::Second, ControlId::Third, ControlId::Fourth;
 
 bool Ask(CProfileMismatchDlg& model) {
-    enum : int { ApplyToAll = 2002, Message };
     Window     window(model.IDD);
-    QCheckBox& applyToAll = window.Get<QCheckBox>(ApplyToAll);
+    QCheckBox& applyToAll = window.Get<QCheckBox>(Third);
     window.setWindowTitle(ToQt(model.title));
-    window.Get<QLabel>(Message).setText(ToQt(model.message));
-    window.Get<QLabel>(Message).setWordWrap(true);
+    window.Get<QLabel>(Fourth).setText(ToWrapped(model.message));
+    window.Get<QLabel>(Fourth).setWordWrap(true);
     applyToAll.setVisible(model.offerApplyToAll);
-    const bool isYes = window.exec() == QDialog::Accepted;
+    const bool isYes = Run(window) == QDialog::Accepted;
     model.applyToAll = applyToAll.isChecked();
     return isYes;
 }
@@ -202,7 +232,7 @@ bool Ask(CEPSImportOptions& model) {
     Window           window(model.IDD);
     const QComboBox& resolution  = Fill(window, First, resolutions, model.resolutionIndex);
     const QComboBox& colourSpace = Fill(window, Second, model.colourSpaces, model.colourSpaceIndex);
-    if (window.exec() != QDialog::Accepted)
+    if (Run(window) != QDialog::Accepted)
         return false;
     model.resolutionIndex  = resolution.currentIndex();
     model.colourSpaceIndex = colourSpace.currentIndex();
@@ -218,7 +248,7 @@ bool Ask(AviCompressorDialog& model) {
     const auto enable = [&] { quality.setEnabled(compressor.currentIndex() != Lead::AviFile::Uncompressed); };
     QObject::connect(&compressor, qOverload<int>(&QComboBox::currentIndexChanged), enable);
     enable();
-    if (window.exec() != QDialog::Accepted)
+    if (Run(window) != QDialog::Accepted)
         return false;
     model.selected = compressor.currentIndex();
     model.quality  = quality.value();
@@ -237,7 +267,7 @@ bool Ask(ScannerChoice& model) {
     }
     Window           window(model.IDD);
     const QComboBox& source = Fill(window, First, names, model.selected);
-    if (window.exec() != QDialog::Accepted)
+    if (Run(window) != QDialog::Accepted)
         return false;
     model.selected = source.currentIndex();
     return true;
@@ -264,11 +294,11 @@ bool Ask(ScanSettings& model) {
         return list;
     };
     const QComboBox &mode = choose(Third, model.mode), &feed = choose(Fourth, model.feed);
-    if (window.exec() != QDialog::Accepted)
+    if (Run(window) != QDialog::Accepted)
         return false;
     model.mode.selected = std::max(mode.currentIndex(), 0);
     model.feed.selected = std::max(feed.currentIndex(), 0);
-    if (const int entered = resolution.currentText().toInt(); entered > 0)
+    if (const int entered = std::atoi(qPrintable(resolution.currentText())); entered > 0)
         model.resolution = entered;
     model.count = count.value() ? count.value() : -1;
     return true;
@@ -312,12 +342,12 @@ int ShowMessage(const CString& text, int flags, unsigned) {
     QMessageBox                box;
     box.setWindowTitle(ToQt(Host().productName));
     box.setTextFormat(Qt::PlainText);
-    box.setText(ToQt(text));
+    box.setText(ToWrapped(text));
     box.setIcon(icons[std::min<size_t>(flags >> 4 & 0xF, std::size(icons) - 1)]);
     for (const Answer& answer : answers)
         box.addButton(answer.button)->setText(ToQt(LoadLocalisedString(answer.caption)));
     box.setDefaultButton(answers[std::min<size_t>(flags >> 8 & 0xF, answers.size() - 1)].button);
-    const auto pressed = QMessageBox::StandardButton(box.exec());
+    const auto pressed = QMessageBox::StandardButton(Run(box));
     const auto answer  = std::ranges::find(answers, pressed, &Answer::button);
     return answer == answers.end() ? answers.back().number : answer->number; // the program ends
 }
@@ -370,7 +400,7 @@ bool HaveApplication() {
     const std::string locale = std::setlocale(LC_ALL, nullptr);
     MakeApplication();
     std::setlocale(LC_ALL, locale.c_str());
-    return true;
+    return isLoopOurs = true;
 }
 
 } // namespace

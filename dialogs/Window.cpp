@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
+#include <QFocusEvent>
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QLabel>
@@ -21,6 +22,33 @@ QLabel* MakeLabel(const QString& text) {
     return label;
 }
 
+// What is typed replaces what stands in the field when it gets the cursor, by whatever way. Who comes back
+// from another window goes on with what he has begun.
+class Overtyping : public QObject {
+public:
+    explicit Overtyping(QLineEdit& line) : QObject(&line), line(line) {
+        line.installEventFilter(this);
+        line.parentWidget()->installEventFilter(this); // it gets the focus
+    }
+
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::FocusIn) {
+            const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+            isClicked                    = reason == Qt::MouseFocusReason;
+            if (reason != Qt::ActiveWindowFocusReason || !line.isModified())
+                line.selectAll();
+        } else if (event->type() == QEvent::MouseButtonRelease && std::exchange(isClicked, false) &&
+                   !line.hasSelectedText()) {
+            line.selectAll();
+        }
+        return false;
+    }
+
+private:
+    QLineEdit& line;
+    bool       isClicked = false; // the click has set the cursor
+};
+
 QWidget* MakeWidget(DialogControl::Kind kind, const QString& caption) {
     switch (kind) {
     case DialogControl::Group:
@@ -29,13 +57,23 @@ QWidget* MakeWidget(DialogControl::Kind kind, const QString& caption) {
         return new QRadioButton(caption);
     case DialogControl::Check:
         return new QCheckBox(caption);
-    case DialogControl::Number:
-        return new QSpinBox;
+    case DialogControl::Number: {
+        auto* const box = new QSpinBox;
+        box->setKeyboardTracking(false); // who empties it has not entered its first digit
+        new Overtyping(*box->findChild<QLineEdit*>());
+        return box;
+    }
     case DialogControl::List:
     case DialogControl::Combo: {
         auto* const box = new QComboBox;
-        box->setEditable(kind == DialogControl::Combo);
-        box->setInsertPolicy(QComboBox::NoInsert);
+        if (kind == DialogControl::Combo) {
+            constexpr int leastLetters = 5;
+            box->setEditable(true);
+            box->setCompleter(nullptr); // 1 is not 100
+            box->setInsertPolicy(QComboBox::NoInsert);
+            box->setMinimumContentsLength(leastLetters);
+            new Overtyping(*box->lineEdit());
+        }
         return box;
     }
     case DialogControl::ReadOnly: {
@@ -52,7 +90,25 @@ QWidget* MakeWidget(DialogControl::Kind kind, const QString& caption) {
 
 } // namespace
 
+QString ToWrapped(std::u16string_view text) {
+    constexpr int   longestWord = 40;
+    constexpr QChar mayBreak    = 0x200B;
+    QString         wrapped;
+    int             letters = 0;
+    for (const QChar letter : ToQt(text)) {
+        letters = letter.isSpace() ? 0 : letters + 1;
+        if (letters > longestWord && !letter.isLowSurrogate()) {
+            wrapped += mayBreak;
+            letters = 1;
+        }
+        wrapped += letter;
+    }
+    return wrapped;
+}
+
 Window::Window(int dialog) {
+    constexpr int sides = 9, ends = 4; // of a group: six of them fit into 480 pixels
+
     auto* const rows    = new QVBoxLayout(this);
     auto* const free    = new QFormLayout; // what stands in no group
     auto* const buttons = new QDialogButtonBox;
@@ -83,7 +139,8 @@ Window::Window(int dialog) {
                                id == IDOK ? QDialogButtonBox::AcceptRole : QDialogButtonBox::RejectRole);
         } else if (kind == DialogControl::Group) {
             rows->addWidget(widget);
-            group  = new QHBoxLayout(widget);
+            group = new QHBoxLayout(widget);
+            group->setContentsMargins(sides, ends, sides, ends);
             radios = new QButtonGroup(widget);
         } else if (group) {
             if (hasLabel)
@@ -102,15 +159,28 @@ Window::Window(int dialog) {
     rows->setSizeConstraint(QLayout::SetFixedSize);
 }
 
+void Window::accept() {
+    for (QSpinBox* const box : findChildren<QSpinBox*>())
+        box->interpretText();
+    QDialog::accept();
+}
+
 Typing::Typing(QObject* parent) : QTimer(parent) {
     setSingleShot(true);
     setInterval(1000);
+    callOnTimeout([this] { std::exchange(waiting, nullptr)(); });
 }
 
 void Typing::Restart(std::function<void()> action) {
-    disconnect(this, &QTimer::timeout, nullptr, nullptr);
-    connect(this, &QTimer::timeout, this, std::move(action));
+    waiting = std::move(action);
     start();
+}
+
+void Typing::Finish() {
+    if (!isActive())
+        return;
+    stop();
+    std::exchange(waiting, nullptr)();
 }
 
 } // namespace TovixGDI

@@ -15,11 +15,15 @@ namespace TovixGDI {
 inline QString ToQt(std::u16string_view text) { return QString::fromUtf16(text.data(), int(text.size())); }
 inline CString FromQt(const QString& text) { return text.toStdU16String(); }
 
+// With places to break in long words, such as the names of files: a label would be as wide as the widest
+QString ToWrapped(std::u16string_view text);
+
 // A window for any of the library's templates: a box for each group, a widget for each control. OK and Yes
 // accept it.
 class Window : public QDialog {
 public:
     explicit Window(int dialog);
+    void accept() override;
 
     // As the template's kinds of control are: QLabel, QCheckBox, QSpinBox, QComboBox, and QLineEdit for what
     // is only read
@@ -39,11 +43,15 @@ private:
     std::map<int, QWidget*> widgets;
 };
 
-// Acts a second after the last key, if the window is still there.
+// Acts a second after the last key, or when it is told to finish.
 class Typing : public QTimer {
 public:
     explicit Typing(QObject* parent);
     void Restart(std::function<void()> action);
+    void Finish(); // at once what still waits
+
+private:
+    std::function<void()> waiting;
 };
 
 } // namespace TovixGDI

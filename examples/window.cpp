@@ -147,6 +147,8 @@ public:
         sheet->SetViewTransform(page.GetView() + T2DLtScale(scale));
         RenderTargetContext context(sheet.get());
         page.Draw(&context);
+        if (sheet->GetBitmap())
+            sheet->GetBitmap()->SetResolution(options.resolution, options.resolution);
         if (!sheet->GetBitmap() ||
             !filters.Save(sheet->GetBitmap().get(), u"page.png", FormatId::Png, &options))
             AfxMessageBox(u"The page could not be saved.");
@@ -223,6 +225,15 @@ int main() {
 
     Window window(server.get(), *screen, CSize(1280, 800));
     Viewer viewer(window);
+    Host().pump = [&] { // behind a dialog, which alone takes keys and clicks
+        while (const auto event = Own(xcb_poll_for_event(server.get())))
+            if (const int type = event->response_type & 0x7F;
+                type == XCB_EXPOSE || type == XCB_CONFIGURE_NOTIFY)
+                Handle(*event, window, viewer);
+        viewer.Update();
+        xcb_flush(server.get());
+        return true;
+    };
     for (;;) {
         xcb_flush(server.get());
         // All that waits is taken before anything is drawn.

@@ -5,7 +5,10 @@
 #include "bench/support/Measure.h"
 #include "platform/print/Printer.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/fills/FillSolid.h"
+#include "src/lines/LineStyleDashed.h"
 #include "src/print/PrinterRC.h"
+#include "src/render/Sessions.h"
 
 #include <filesystem>
 #include <unistd.h>
@@ -101,6 +104,31 @@ void MeasurePictures() {
         });
 }
 
+void MeasureDots() {
+    struct Swamp : CRenderer {
+        void Render(CRenderContext* context) override {
+            CLineStyleDashed dots(1200, 0, 400);
+            dots.SetLineCap(CLineStyle::Round);
+            const CPenSession pen(context, CFillSolid::GetStockBlack(), &dots);
+            for (int y = 30'000; y < 500'000; y += 4800)
+                context->LineTo(CPoint(30'000, y), CPoint(390'000, y));
+        }
+    } page;
+    Measure(
+        "a dotted area", 1, [&](CPrinterRC& context, int) { context.Render(&page); },
+        [&](cairo_t* cairo, int) {
+        constexpr double dots[] = {0, 4.8};
+        cairo_set_dash(cairo, dots, 2, 0);
+        cairo_set_line_cap(cairo, CAIRO_LINE_CAP_ROUND);
+        cairo_set_line_width(cairo, 1.2);
+        for (double y = 30; y < 500; y += 4.8) {
+            cairo_move_to(cairo, 30, y);
+            cairo_line_to(cairo, 390, y);
+            cairo_stroke(cairo);
+        }
+        });
+}
+
 } // namespace
 
 int main() {
@@ -108,5 +136,6 @@ int main() {
     MeasureShapes("20 pages of 2,500 polygons", 20, CrowdedPage(2500, false, 0));
     MeasureShapes("one such page, every 25th translucent", 1, CrowdedPage(2500, false, 25));
     MeasureText();
+    MeasureDots();
     std::filesystem::remove(path);
 }

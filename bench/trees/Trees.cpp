@@ -102,6 +102,58 @@ void MeasurePainting() {
         [&] { std::memcpy(window->bits, from.bits, size_t(window->stride) * window->height); });
 }
 
+// One of 2,000 boxes in a window moves by a pixel.
+void MeasureDragging() {
+    struct Boxes : RenderTargetDraw {
+        static CRect GetBox(int i) { return {CPoint(i % 50 * 16, i / 50 * 15), CSize(12, 12)}; }
+
+        void Draw(RenderTargetContext* context) override {
+            IRenderTarget&  target = *context->GetRenderTarget();
+            const CGDIBrush blue(RGB(40, 80, 160));
+            for (int i = 0; i < 2000; ++i)
+                if (target.IsRectInClip(GetBox(i)))
+                    target.DrawRectangle(GetBox(i), &blue, nullptr);
+        }
+        void DrawWithBackBuffer(RenderTargetContext* context, RenderTargetContext*) override {
+            Draw(context);
+        }
+    } page;
+
+    constexpr CRect window(0, 0, 800, 600);
+    const CRect     moved(Boxes::GetBox(777).TopLeft(), CSize(13, 12));
+    const auto      target = Kernel::MakePtr<BitmapRenderTarget>();
+    target->Create(window.Size(), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+    ScreenDrawing screen;
+    screen.SetRenderContext(Kernel::MakePtr<RenderTargetContext>(target.get()));
+    screen.Create(window);
+
+    cairo_surface_t* const surface = cairo_image_surface_create(CAIRO_FORMAT_RGB24, 800, 600);
+    cairo_t* const         cairo   = cairo_create(surface);
+    bench::Compare(
+        "dragging one of 2,000 boxes (goal x0.5)",
+        [&] {
+        screen.AddInvalidArea(moved);
+        screen.Draw(&page, true, false, true);
+        },
+        "cairo",
+        [&] {
+        cairo_save(cairo);
+        cairo_rectangle(cairo, moved.left, moved.top, moved.Width(), moved.Height());
+        cairo_clip(cairo);
+        cairo_set_source_rgb(cairo, 1, 1, 1);
+        cairo_paint(cairo);
+        cairo_set_source_rgb(cairo, 0.2, 0.3, 0.6);
+        for (int i = 0; i < 2000; ++i) {
+            const CRect box = Boxes::GetBox(i);
+            cairo_rectangle(cairo, box.left, box.top, box.Width(), box.Height());
+            cairo_fill(cairo);
+        }
+        cairo_restore(cairo);
+    });
+    cairo_destroy(cairo);
+    cairo_surface_destroy(surface);
+}
+
 } // namespace
 
 int main(int count, char** arguments) {
@@ -112,4 +164,5 @@ int main(int count, char** arguments) {
         if (only.empty() || only == std::to_string(index + 1))
             Measure(MakeScene(index));
     MeasurePainting();
+    MeasureDragging();
 }

@@ -9,6 +9,9 @@ namespace TovixGDI {
 // Fills Host().dialog and Host().ask, from the main thread. A host that is no Qt program gets a QApplication
 // here, for as long as it runs. False: there is no display, or none that can be reached, and nothing has
 // changed. Some of the texts name the program: set Host().productName too.
+//
+// A window keeps its caller until the user answers. Meanwhile a host that is no Qt program has its
+// Host().pump called twenty times a second, to paint its own windows and to drop what is typed into them.
 bool UseQtDialogs();
 
 } // namespace TovixGDI

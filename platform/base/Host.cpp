@@ -2,6 +2,7 @@
 
 #include "platform/base/ProcessEnd.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 
 #include <algorithm>
@@ -26,8 +27,9 @@ int AfxMessageBox(const CString& text, int buttons, unsigned id) {
 
     // Nobody can be asked: go on, but for the questions whose harmless answer is another. Above all, a
     // document that would lose a picture is not saved over the old one.
-    constexpr unsigned answeredNo = 18, answeredCancel[] = {522, 561};
-    constexpr int      buttonSet = 0xF, yesNoCancel = 3, yesNo = 4;
+    constexpr unsigned answeredNo       = TextId::ConvertLumvex,
+                       answeredCancel[] = {TextId::AviFailed, TextId::PictureNotSaved};
+    constexpr int buttonSet = 0xF, yesNoCancel = 3, yesNo = 4;
     TCTraceError(ToUtf8(text));
     if (id == answeredNo)
         return IDNO;

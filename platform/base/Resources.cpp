@@ -17,7 +17,7 @@ namespace {
 
 std::u16string_view GetBuiltInString(unsigned id) {
     switch (id) {
-#define S(number, text)                                                                                      \
+#define S(number, text, ...)                                                                                 \
     case number:                                                                                             \
         return text;
 #include "resources/strings.inc"

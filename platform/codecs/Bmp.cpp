@@ -31,14 +31,6 @@ bool IsFile(Bytes bytes) { return bytes.size() >= fileHeaderSize && StartsWith(b
 
 DWORD NumberAt(Bytes bytes, size_t offset) { return ByteReader(bytes).Part(offset, 4).U32(); }
 
-bool HasAlphaMask(Bytes packed) {
-    constexpr size_t compressionAt = 16, alphaMaskAt = 52;
-    constexpr DWORD  headerWithMasksSize = 56, alphaBitFields = 6;
-    return (NumberAt(packed, 0) >= headerWithMasksSize ||
-            NumberAt(packed, compressionAt) == alphaBitFields) &&
-           NumberAt(packed, alphaMaskAt) != 0;
-}
-
 // Programs that draw into a bitmap leave its fourth bytes as they happen to be. Where they are meant, nobody
 // sees the colour of a clear pixel, and it is black or white.
 bool HasColoursUnderAlpha(const View& view) {
@@ -48,13 +40,6 @@ bool HasColoursUnderAlpha(const View& view) {
                    return word >> 24 || colour == 0 || colour == 0xFFFFFF;
                });
            });
-}
-
-// Five and six bits arrive in the top of their bytes. Repeated below, they reach white.
-void FillLowBits(const View& bgr) {
-    for (int y = 0; y < bgr.height; ++y)
-        for (int64_t i = 0; i < RowBytes(bgr.layout, bgr.width); ++i)
-            bgr.Row(y)[i] |= bgr.Row(y)[i] >> (i % 3 == 1 ? 6 : 5);
 }
 
 class BmpReader : public Reader {
@@ -92,8 +77,8 @@ public:
         if (!store || !Kernel::CopyPixels(view, *store))
             return false;
         if (Describe(store->layout).bitsPerPixel == 16)
-            FillLowBits(view);
-        if (!HasAlphaMask(packed) && HasColoursUnderAlpha(view))
+            TovixPixels::FillLowBits(view);
+        if (!TovixPixels::NamesAlpha(packed) && HasColoursUnderAlpha(view))
             Kernel::SetAlpha(view, 255);
         MendUnusedAlpha(view);
         return true;

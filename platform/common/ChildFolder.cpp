@@ -81,14 +81,18 @@ pid_t Spawn(const std::string& folder, std::vector<std::string> command,
 }
 
 // The keeper of a program: it notes the exit code, which a host that collects all children would take from
-// us, and ends the group that it leads, also when the host has ended.
-constexpr char keeper[] = "trap 'kill -KILL 0' TERM; \"$@\" 3>&- & wait $!; echo $? >&3; kill -KILL 0";
+// us, and ends the group that it leads, also when the host has ended. A hang-up is for the program alone.
+constexpr char keeper[] =
+    "trap 'kill -KILL 0' TERM; \"$@\" 3>&- & trap '' HUP; wait $!; echo $? >&3; kill -KILL 0";
 
 using Clock = std::chrono::steady_clock;
 
-// Until the keeper has ended or its time is up, which is false: then it is ended. Once a host has collected
-// it, its number may be somebody else's.
-bool AwaitEnd(pid_t child, Clock::time_point end) {
+enum class Ending { Own, Stopped, Late };
+
+// Until the keeper has ended. Once a host has collected it, its number may be somebody else's.
+Ending AwaitEnd(pid_t child, Clock::time_point end, const std::function<bool()>& goesOn) {
+    constexpr std::chrono::seconds farewell(5); // for a scanner to come to rest
+
     pollfd     watched{int(syscall(SYS_pidfd_open, child, 0)), POLLIN}; // without one, poll only sleeps
     const auto ask = [&](int options) {
         siginfo_t ended{};
@@ -99,16 +103,23 @@ bool AwaitEnd(pid_t child, Clock::time_point end) {
         while (answer < 0 && errno == EINTR);
         return answer == 0 && !ended.si_pid; // it runs
     };
-    bool runs;
-    while ((runs = ask(WNOHANG)) && Clock::now() < end)
-        poll(&watched, 1, watched.fd < 0 ? 2 : 100);
+    Ending ending = Ending::Own;
+    bool   runs;
+    while ((runs = ask(WNOHANG)) && Clock::now() < end) {
+        if (goesOn && !goesOn() && ending == Ending::Own) {
+            ending = Ending::Stopped;
+            end    = std::min(end, Clock::now() + farewell);
+            kill(-child, SIGHUP);
+        }
+        poll(&watched, 1, watched.fd < 0 ? 2 : goesOn ? 20 : 100);
+    }
     if (runs) {
         kill(-child, SIGKILL);
         ask(0);
     }
     if (watched.fd >= 0)
         close(watched.fd);
-    return !runs;
+    return runs && ending == Ending::Own ? Ending::Late : ending;
 }
 
 std::string GetPlace() {
@@ -202,11 +213,11 @@ std::optional<int> ChildFolder::Run(std::span<const std::string> arguments, cons
     const pid_t child = Spawn(path, std::move(command), std::move(variables));
     if (!child)
         return fail(arguments[0] + " cannot be started");
-    const bool ended = AwaitEnd(child, end);
+    const Ending ending = AwaitEnd(child, end, limits.goesOn);
     if (helpers)
         helpers->seconds += std::chrono::duration<double>(Clock::now() - start).count();
-    if (!ended)
-        return fail(tooLong);
+    if (ending != Ending::Own)
+        return fail(ending == Ending::Late ? tooLong : arguments[0] + " was stopped");
 
     constexpr int killed = 128; // and the signal's number
     const auto    code   = Get(exitCode);

@@ -2,6 +2,7 @@
 
 #include "platform/objects/RawData.h"
 
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -15,6 +16,9 @@ public:
     struct Limits {
         int    seconds = 120; // for all programs that one ReadRequest starts
         size_t memory = size_t(2) << 30, fileSize = size_t(1) << 30;
+
+        // Called again and again meanwhile. False: the program is asked to end, and ended soon after.
+        std::function<bool()> goesOn = {};
     };
 
     ChildFolder();

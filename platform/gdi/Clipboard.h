@@ -1,4 +1,5 @@
 // The forms in which pictures travel through a clipboard or a drag. They are values that the host passes on.
+// Few programs heed the alpha of a CF_DIB: lay a page without paper on white first.
 #pragma once
 
 #include "platform/base/GlobalObject.h"

@@ -30,6 +30,52 @@ void Space(TovixDC::TextRun& run, const TovixDC::State& state, const TovixFonts:
     }
 }
 
+// A run in its place. Its own space has x along the baseline, from its start, and y down.
+struct PlacedText {
+    PlacedText(const TovixDC::State& state, TovixDC::TextRun given, CPoint anchor)
+        : size(*state.font), run(std::move(given)) {
+        Space(run, state, size);
+        run.places = TovixFonts::ShapeText(size, run.text, run.glyphs, run.advances);
+        width      = run.advances.empty() ? TovixFonts::WidthOf(run.places) : 0;
+        for (const DWORD advance : run.advances)
+            width += int32_t(advance);
+
+        const int            across = state.textAlign & TA_CENTER, upright = state.textAlign & TA_BASELINE;
+        const T2DLtTranslate align(across == TA_CENTER  ? -width / 2
+                                   : across == TA_RIGHT ? -width
+                                                        : 0,
+                                   upright == TA_BASELINE ? 0
+                                   : upright == TA_BOTTOM ? -GetDescent()
+                                                          : GetAscent());
+        toLogical = align + T2DLtRotate(size.turn) + state.GetUpright() + T2DLtTranslate(anchor.x, anchor.y);
+        run.at    = toLogical.ApplyTo(T2DDblPoint());
+        next      = toLogical.ApplyTo(T2DDblPoint(across == TA_RIGHT ? 0 : width, -align.GetY())).Round();
+    }
+
+    double GetAscent() const { return size.face->ascent * size.y; }
+    double GetDescent() const { return size.face->descent * size.y; }
+
+    T2DPolyDblCurve GetBackground() const {
+        T2DPolyDblCurve band = TovixDC::MakeBox({0, width, -GetAscent(), GetDescent()});
+        band.Transform(toLogical);
+        return band;
+    }
+
+    T2DDblCurve GetLineAt(double y) const {
+        T2DDblCurve line;
+        line.points = {{0, y}, {width, y}};
+        line.kinds.assign(2, T2DNodeKind::onCurve);
+        line.Transform(toLogical);
+        return line;
+    }
+
+    const TovixFonts::FontSize size;
+    TovixDC::TextRun           run;
+    double                     width;
+    T2DLtGeneral               toLogical;
+    CPoint                     next; // where text goes on
+};
+
 CString WithoutPrefixes(std::u16string_view text) {
     CString plain;
     for (size_t i = 0; i < text.size(); ++i)
@@ -103,65 +149,37 @@ bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, TovixDC::Tex
         state.font                             = std::make_shared<const LOGFONTW>(seen);
     }
 
-    const TovixFonts::FontSize  size(*state.font);
-    const TovixFonts::FontFace& face = *size.face;
-    Space(run, state, size);
-    run.places   = TovixFonts::ShapeText(size, run.text, run.glyphs, run.advances);
-    double width = run.advances.empty() ? TovixFonts::WidthOf(run.places) : 0;
-    for (const DWORD advance : run.advances)
-        width += int32_t(advance);
-
-    // From the text's own space, x along the baseline from its start and y down, to logical units
-    const double         ascent = face.ascent * size.y, descent = face.descent * size.y;
-    const int            across = state.textAlign & TA_CENTER, upright = state.textAlign & TA_BASELINE;
-    const CPoint         anchor = state.textAlign & TA_UPDATECP ? state.position : point;
-    const T2DLtTranslate align(across == TA_CENTER  ? -width / 2
-                               : across == TA_RIGHT ? -width
-                                                    : 0,
-                               upright == TA_BASELINE ? 0
-                               : upright == TA_BOTTOM ? -descent
-                                                      : ascent);
-    const T2DLtGeneral toLogical =
-        align + T2DLtRotate(size.turn) + state.GetUpright() + T2DLtTranslate(anchor.x, anchor.y);
-    run.at = toLogical.ApplyTo(T2DDblPoint());
-    if (state.textAlign & TA_UPDATECP && across != TA_CENTER)
-        MoveTo(toLogical.ApplyTo(T2DDblPoint(across == TA_RIGHT ? 0 : width, -align.GetY())).Round());
+    const bool       moves = state.textAlign & TA_UPDATECP;
+    const PlacedText text(state, std::move(run), moves ? state.position : point);
+    if (moves && (state.textAlign & TA_CENTER) != TA_CENTER)
+        MoveTo(text.next);
     if (gatheringPath)
-        return Draw(run.GetOutline(state), true, false);
+        return Draw(text.run.GetOutline(state), true, false);
 
-    const auto band = [&](double top, double height) {
-        T2DPolyDblCurve shape = TovixDC::MakeBox({0, width, top, top + height});
-        shape.Transform(toLogical);
-        return shape;
-    };
     // By a pen, which shows at any size: in metafiles, shapes narrower than a pixel of the viewer are lost.
     const auto rule = [&](int position, int thickness) {
-        const double least = state.ToDevice().GetInverse().ApplyTo(caps.finest);
-        TovixDC::Pen pen{.style  = PS_GEOMETRIC | PS_ENDCAP_FLAT | PS_JOIN_BEVEL,
-                         .width  = std::max(thickness * size.y, least),
-                         .colour = state.textColour};
-        const double middle = pen.width / 2 - position * size.y;
-        T2DDblCurve  line;
-        line.points = {{0, middle}, {width, middle}};
-        line.kinds.assign(2, T2DNodeKind::onCurve);
-        line.Transform(toLogical);
-
-        TovixDC::State drawing = state;
-        drawing.pen            = std::make_shared<TovixDC::Pen>(std::move(pen));
-        drawing.rop2           = R2_COPYPEN;
-        return !sink || Keep(sink->Shape(drawing, TovixDC::MakeShape(std::move(line)), false, true));
+        const double      least = state.ToDevice().GetInverse().ApplyTo(caps.finest);
+        TovixDC::Pen      pen{.style  = PS_GEOMETRIC | PS_ENDCAP_FLAT | PS_JOIN_BEVEL,
+                              .width  = std::max(thickness * text.size.y, least),
+                              .colour = state.textColour};
+        const T2DDblCurve line    = text.GetLineAt(pen.width / 2 - position * text.size.y);
+        TovixDC::State    drawing = state;
+        drawing.pen               = std::make_shared<TovixDC::Pen>(std::move(pen));
+        drawing.rop2              = R2_COPYPEN;
+        return !sink || Keep(sink->Shape(drawing, TovixDC::MakeShape(line), false, true));
     };
 
     bool drawn = !(box && options & ETO_OPAQUE) || Fill(TovixDC::MakeBox(*box), state.backColour);
-    if (run.places.empty())
+    if (text.run.places.empty())
         return drawn;
     const TovixDC::Clip unclipped = state.clip;
     if (box && options & ETO_CLIPPED)
         IntersectClipRect(*box);
     if (state.backMode == OPAQUE)
-        drawn &= Fill(band(-ascent, ascent + descent), state.backColour);
+        drawn &= Fill(text.GetBackground(), state.backColour);
     if (sink && state.textColour != CLR_NONE)
-        drawn &= Keep(sink->Text(state, run));
+        drawn &= Keep(sink->Text(state, text.run));
+    const TovixFonts::FontFace& face = *text.size.face;
     if (state.font->lfUnderline)
         drawn &= rule(face.underlinePosition, face.underlineSize);
     if (state.font->lfStrikeOut)

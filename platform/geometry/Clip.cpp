@@ -58,6 +58,64 @@ T2DPolyPolygon Common(const T2DPolyPolygon& a, T2DFill fillA, const T2DPolyPolyg
     return ToClosedRings(paths);
 }
 
+T2DPolyPolygon GetSeen(const T2DPolyPolygon& polygons, const CRect& box) {
+    T2DPolyPolygon seen;
+    T2DArrayPoint  path;
+    polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
+        T2DShapeMan::AssignSeen(path, ring, box);
+        if (path.size() > 2)
+            seen += path;
+    });
+    return seen;
+}
+
+// Each point is looked at together with the edges beside it.
+double GetWork(const T2DPolyPolygon& a, const T2DPolyPolygon& b, const CRect& box) {
+    double heights = 0;
+    for (const T2DPolyPolygon* const polygons : {&a, &b})
+        polygons->ForEachPolygon([&](std::span<const CPoint> ring) {
+            for (size_t i = 0; i < ring.size(); ++i)
+                heights += std::abs(double(ring[i].y) - ring[(i + 1) % ring.size()].y);
+        });
+    return heights / std::max(box.Height(), 1) * double(a.points.size() + b.points.size());
+}
+
+class PieceCutter {
+public:
+    PieceCutter(T2DFill fillA, T2DFill fillB) : fillA(fillA), fillB(fillB) {}
+
+    bool            TakesTooLong() const { return work > 1e7; } // about half a second
+    T2DPolyPolygon& GetPieces() { return pieces; }
+
+    void Add(const T2DPolyPolygon& a, const T2DPolyPolygon& b, const CRect& box) {
+        constexpr size_t few   = 1500;
+        const size_t     count = a.points.size() + b.points.size();
+        CRect            first = box, second = box;
+        if (box.Width() > box.Height())
+            first.right = second.left = box.left + box.Width() / 2;
+        else
+            first.bottom = second.top = box.top + box.Height() / 2;
+        if (count > few) {
+            const T2DPolyPolygon firstA = GetSeen(a, first), firstB = GetSeen(b, first),
+                                 secondA = GetSeen(a, second), secondB = GetSeen(b, second);
+            if (firstA.points.size() + firstB.points.size() + secondA.points.size() + secondB.points.size() <
+                count * 1.5) { // else all of them are needed everywhere
+                Add(firstA, firstB, first);
+                Add(secondA, secondB, second);
+                return;
+            }
+        }
+        work += GetWork(a, b, box);
+        if (!TakesTooLong())
+            pieces += Common(a, fillA, Common(b, fillB, box, T2DFill::EvenOdd), T2DFill::EvenOdd);
+    }
+
+private:
+    const T2DFill  fillA, fillB;
+    T2DPolyPolygon pieces;
+    double         work = 0;
+};
+
 // On average, of a part with its holes, which go round the other way
 double GetThickness(std::span<const ClipperLib::Path> rims) {
     double area = 0, length = 0;
@@ -79,6 +137,16 @@ bool Intersect(const T2DPolyPolygon& a, T2DFill fillA, const T2DPolyPolygon& b, 
                T2DPolyPolygon* out) {
     *out = Common(a, fillA, b, fillB);
     return !out->IsEmpty();
+}
+
+std::optional<T2DPolyPolygon> IntersectInPieces(const T2DPolyPolygon& a, T2DFill fillA,
+                                                const T2DPolyPolygon& b, T2DFill fillB) {
+    PieceCutter cutter(fillA, fillB);
+    if (CRect box; box.IntersectRect(a.GetBBox(), b.GetBBox()))
+        cutter.Add(a, b, box);
+    if (cutter.TakesTooLong())
+        return std::nullopt;
+    return std::move(cutter.GetPieces());
 }
 
 bool GpcPolygonClip(const T2DPolyPolygon& subject, const T2DPolyPolygon& clip, T2DPolyPolygon* out) {

@@ -121,6 +121,7 @@ void CP_SaveBlob(IClassProperty* node, const char* name, const RefRawData* block
         return;
     CVariant value;
     value.text = node->GetSession()->WriteBlob(*block, extension ? extension : "");
+    block->ReleasePages();
     node->AddAttribute(name, value);
 }
 

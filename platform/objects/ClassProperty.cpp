@@ -7,6 +7,7 @@
 #include "platform/objects/Xml.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -65,11 +66,13 @@ std::unique_ptr<pugi::xml_document> Parse(std::string_view xml) {
 // Nodes
 
 IClassProperty* IClassProperty::AddProperty(const char* name) {
-    return session->GetHandle(Made(pugi::xml_node(element).append_child(XmlName(name))).internal_object());
+    return session->GetHandle(
+        session->forks->AddChild(pugi::xml_node(element), XmlName(name)).internal_object());
 }
 
 IClassProperty* IClassProperty::GetChild(const char* name) const {
-    return session->GetHandle(pugi::xml_node(element).child(XmlName(name)).internal_object());
+    return session->GetHandle(
+        session->forks->FindChild(pugi::xml_node(element), XmlName(name)).internal_object());
 }
 
 std::vector<IClassProperty*> IClassProperty::GetChildren(const char* name) const {
@@ -132,6 +135,32 @@ void TCClassPropertySession::Forks::Adopt(const std::string& name, Document docu
     }
     place = std::move(document);
     elements.clear();
+}
+
+pugi::xml_node TCClassPropertySession::Forks::FindChild(pugi::xml_node parent, const char* name) {
+    constexpr int few  = 32; // are looked at as quickly
+    int           seen = 0;
+    for (const pugi::xml_node child : parent.children()) {
+        if (std::strcmp(child.name(), name) == 0)
+            return child;
+        if (++seen == few)
+            break;
+    }
+    if (seen < few)
+        return {};
+    const auto [known, isNew] = children.try_emplace(parent.internal_object());
+    if (isNew)
+        for (const pugi::xml_node child : parent.children())
+            known->second.try_emplace(child.name(), child);
+    const auto found = known->second.find(name);
+    return found == known->second.end() ? pugi::xml_node() : found->second;
+}
+
+pugi::xml_node TCClassPropertySession::Forks::AddChild(pugi::xml_node parent, const char* name) {
+    const pugi::xml_node child = Made(parent.append_child(name));
+    if (const auto known = children.find(parent.internal_object()); known != children.end())
+        known->second.try_emplace(child.name(), child);
+    return child;
 }
 
 void TCClassPropertySession::Forks::NoteDamage() const {

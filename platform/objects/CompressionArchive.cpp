@@ -22,6 +22,8 @@ namespace {
 // What a file may hold unpacked. One that holds more has its members stored as they are, and so is as long.
 constexpr uint64_t largestPacked = 4ull << 30, mostTimesItsLength = 8;
 
+constexpr uint64_t mostWaitingInMemory = 16 << 20;
+
 // Its forks are trees, whose elements take many times their bytes in memory, so they have a limit of their
 // own.
 constexpr uint64_t largestPackedForks = 64ull << 20, forksMostTimesItsLength = 64;
@@ -104,6 +106,55 @@ private:
     zip_error_t error;
 };
 
+// A member's bytes, as the zip library reads them
+class BlockSource {
+public:
+    static zip_source_t* Create(zip_t* zip, const RefRawData& block) {
+        auto                source = std::make_unique<BlockSource>(block);
+        zip_source_t* const made   = zip_source_function(zip, Call, source.get());
+        if (made)
+            source.release();
+        return made;
+    }
+
+    explicit BlockSource(const RefRawData& read) : block(read) {}
+
+private:
+    static zip_int64_t Call(void* source, void* data, zip_uint64_t length, zip_source_cmd_t command) {
+        auto& self = *static_cast<BlockSource*>(source);
+        switch (command) {
+        case ZIP_SOURCE_SUPPORTS:
+            return ZIP_SOURCE_SUPPORTS_READABLE;
+        case ZIP_SOURCE_STAT: {
+            auto& status = *static_cast<zip_stat_t*>(data);
+            status.size  = self.block.GetSize();
+            status.valid |= ZIP_STAT_SIZE;
+            return sizeof status;
+        }
+        case ZIP_SOURCE_OPEN:
+            self.rest = self.block.GetBytes();
+            return 0;
+        case ZIP_SOURCE_READ: {
+            const auto piece = self.rest.first(std::min<size_t>(length, self.rest.size()));
+            std::ranges::copy(piece, static_cast<BYTE*>(data));
+            self.rest = self.rest.subspan(piece.size());
+            return piece.size();
+        }
+        case ZIP_SOURCE_CLOSE:
+            self.block.ReleasePages();
+            return 0;
+        case ZIP_SOURCE_FREE:
+            delete &self;
+            return 0;
+        default:
+            return 0;
+        }
+    }
+
+    const RefRawData&     block;
+    std::span<const BYTE> rest;
+};
+
 bool CanSeek(const CFile& file) try {
     file.GetPosition();
     return true;
@@ -117,10 +168,10 @@ int GetRank(const std::string& name) {
 }
 
 bool TellUnopened(const CString& name, const std::string& cause, bool isArchive) {
-    TCTraceError(FormatA("%s is not opened: %s", name.empty() ? "A document" : ToUtf8(name),
-                         !cause.empty() ? cause
-                         : isArchive    ? "it is damaged or cut short"
-                                        : "it is no archive"));
+    LogFailure(name, "A document", "is not opened",
+               !cause.empty() ? cause
+               : isArchive    ? "it is damaged or cut short"
+                              : "it is no archive");
     return false;
 }
 
@@ -135,7 +186,7 @@ bool AddMember(zip_t* zip, const std::string& name, const RefRawData& content, b
     constexpr zip_uint16_t firstDay = 1 << 5 | 1;
     constexpr zip_uint32_t level    = 6;
 
-    Source            source(zip_source_buffer(zip, content.GetData(), content.GetSize(), 0));
+    Source            source(BlockSource::Create(zip, content));
     const zip_int64_t index = source ? zip_file_add(zip, name.c_str(), source.get(), ZIP_FL_ENC_GUESS) : -1;
     if (index < 0)
         return false;
@@ -159,11 +210,14 @@ struct TCCompressionArchive::Members {
 
     std::vector<std::string>                             names;
     std::map<std::string, CPtr<RefRawData>, std::less<>> added;
-    CFile*                                               target = nullptr;
+    std::vector<CPtr<RefRawData>>                        inMemory; // the large ones among them
+    uint64_t                                             unswept = 0;
+    CFile*                                               target  = nullptr;
 
     static std::unique_ptr<Members> Open(std::unique_ptr<CFile>); // null: it is no zip file
 
     CPtr<RefRawData> Get(const char* name, bool* damaged);
+    bool             Add(const std::string& name, CPtr<RefRawData>); // true: none had the name
     bool             Gather(); // all that was opened, so that its file may be replaced
     bool             WriteTo(CFile&);
     bool             WriteTo(CFile&, bool packBlocks, bool packForks);
@@ -228,11 +282,29 @@ CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name, bool* dama
     return Kernel::MakePtr<RefRawData>(std::move(bytes));
 }
 
+// What nobody else holds any more waits on the disk until it is written. Where that is full, it stays.
+bool TCCompressionArchive::Members::Add(const std::string& name, CPtr<RefRawData> block) {
+    if (block->CanDispose()) {
+        if ((unswept += block->GetSize()) > mostWaitingInMemory) {
+            unswept              = 0;
+            const CString folder = TCFileName::GetTempPathName(true);
+            std::erase_if(inMemory, [&](const CPtr<RefRawData>& waiting) {
+                const int holders = waiting->GetRefCount(); // 1: another block has its name
+                return holders == 1 || (holders == 2 && waiting->FlushToDisk(folder));
+            });
+        }
+        inMemory.push_back(block);
+    }
+    return added.insert_or_assign(name, std::move(block)).second;
+}
+
 bool TCCompressionArchive::Members::Gather() {
     return std::ranges::all_of(names, [&](const std::string& name) {
         bool                   damaged = false; // a block of bytes stays all the same; a tree could mislead
         const CPtr<RefRawData> content = Get(name.c_str(), IsForkName(name) ? nullptr : &damaged);
-        return content && (added[name] = content);
+        if (content && !added.contains(name))
+            Add(name, content);
+        return content != nullptr;
     });
 }
 
@@ -350,8 +422,7 @@ bool TCCompressionArchive::AddFile(const char* name, const RefRawData& block) {
         return false;
     const CPtr<RefRawData> held =
         block.GetRefCount() > 0 ? const_cast<RefRawData*>(&block) : new RefRawData(block);
-    const bool isNew = members->added.insert_or_assign(name, held).second;
-    if (isNew && !(members->zip && zip_name_locate(members->zip.get(), name, 0) >= 0))
+    if (members->Add(name, held) && !(members->zip && zip_name_locate(members->zip.get(), name, 0) >= 0))
         members->names.emplace_back(name);
     return true;
 }

@@ -75,7 +75,7 @@ bool Same(const T& a, const T& b) {
     } else if constexpr (requires { a == b; }) {
         return a == b;
     } else {
-        return &a == &b; // such a field names its own comparison, or none
+        return &a == &b; // such a field is NotCompared
     }
 }
 
@@ -145,10 +145,9 @@ public:
 template <class Class, class T>
 class Field final : public AnyField<Class> {
 public:
-    using Saver      = bool (*)(IClassProperty*, const char* key, const T&);
-    using Loader     = bool (*)(IClassProperty*, const char* key, T&);
-    using Comparison = bool (*)(const T&, const T&);
-    using Check      = bool (*)(const T&);
+    using Saver  = bool (*)(IClassProperty*, const char* key, const T&);
+    using Loader = bool (*)(IClassProperty*, const char* key, T&);
+    using Check  = bool (*)(const T&);
 
     explicit Field(T Class::*field, const char* name = nullptr) : member(field) { this->key = name; }
 
@@ -165,7 +164,6 @@ public:
     Field&& Stored(Saver save, Loader load) && { return Set(saver, save).Set(loader, load); }
 
     Field&& Tolerance(double most) && { return Set(tolerance, most); }
-    Field&& Compared(Comparison same) && { return Set(comparison, same); }
     Field&& NotCompared() && { return Set(this->compared, false); } // but for masks that ask for it
 
     // The bits that select it in masked copies, and in masked comparisons where those differ
@@ -232,8 +230,6 @@ public:
     }
 
     bool Equal(const Class& a, const Class& b) const override {
-        if (comparison)
-            return comparison(a.*member, b.*member);
         if constexpr (std::is_floating_point_v<T>)
             if (std::abs(a.*member - b.*member) <= tolerance)
                 return true;
@@ -265,10 +261,9 @@ private:
     double           tolerance = 0;
     bool             always = false, kept = false, cloned = false;
 
-    Saver      saver                         = nullptr;
-    Loader     loader                        = nullptr;
-    Comparison comparison                    = nullptr;
-    Check      valid                         = nullptr;
+    Saver  saver                             = nullptr;
+    Loader loader                            = nullptr;
+    Check  valid                             = nullptr;
     void (*assign)(Class&, const T&)         = nullptr;
     T (*tweener)(const T&, const T&, double) = nullptr;
 };

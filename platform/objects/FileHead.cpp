@@ -1,5 +1,7 @@
 #include "platform/objects/FileHead.h"
 
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/objects/File.h"
 #include "platform/objects/FileName.h"
 
@@ -25,4 +27,8 @@ std::string WhyUnreadable(const CString& path) try {
                                              : "it is empty";
 } catch (const CFileException&) {
     return "it cannot be read";
+}
+
+void LogFailure(const CString& name, const char* unnamed, const char* failure, const std::string& cause) {
+    TCTraceError(FormatA("%s %s: %s", name.empty() ? unnamed : ToUtf8(name), failure, cause));
 }

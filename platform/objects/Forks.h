@@ -8,6 +8,7 @@
 #include <deque>
 #include <map>
 #include <set>
+#include <string_view>
 #include <unordered_map>
 
 // The insides of a property session, for the sources of this room only
@@ -18,6 +19,13 @@ struct TCClassPropertySession::Forks {
     std::map<std::string, Document> byName;
     std::vector<Document>           replaced; // handles may still point into them
     std::deque<IClassProperty>      handles;
+
+    // The first child of each name, of the elements that have many
+    using Children = std::unordered_map<std::string_view, pugi::xml_node>;
+    std::unordered_map<const pugi::xml_node_struct*, Children> children;
+
+    pugi::xml_node FindChild(pugi::xml_node parent, const char* name);
+    pugi::xml_node AddChild(pugi::xml_node parent, const char* name);
 
     std::vector<Kernel::CPtr<const Kernel::CRefCount>>
         held; // so that no address comes to mean another object

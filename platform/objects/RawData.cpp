@@ -35,9 +35,8 @@ std::span<BYTE> MapCopy(std::span<const BYTE> bytes, const CString& folder) {
             break;
         done += std::max<ssize_t>(count, 0);
     }
-    void* const address = done == bytes.size() ? mmap(nullptr, done, PROT_READ | PROT_WRITE,
-                                                      MAP_PRIVATE | MAP_NORESERVE, file, 0)
-                                               : MAP_FAILED;
+    void* const address =
+        done == bytes.size() ? mmap(nullptr, done, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0) : MAP_FAILED;
     close(file);
     return address == MAP_FAILED ? std::span<BYTE>() : std::span(static_cast<BYTE*>(address), done);
 }
@@ -102,6 +101,11 @@ CPtr<RefRawData> RefRawData::CopyToDisk(const CString& folder) const {
     CPtr<RefRawData> copy = MakePtr<RefRawData>(0);
     copy->mapped          = MapCopy(GetBytes(), folder);
     return copy->IsFlushed() ? copy : nullptr;
+}
+
+void RefRawData::ReleasePages() const {
+    if (IsFlushed())
+        madvise(mapped.data(), mapped.size(), MADV_DONTNEED); // what was changed is in the file
 }
 
 void RefRawData::Serialize(CArchive& archive) {

@@ -1,6 +1,5 @@
 #include "platform/objects/ReadRequest.h"
 
-#include "platform/base/Verify.h"
 #include "platform/objects/FileHead.h"
 
 #include <atomic>
@@ -20,7 +19,7 @@ ReadRequest::Helpers* ReadRequest::GetHelpers() { return innermost ? &helpers : 
 
 std::nullptr_t ReadRequest::Refuse(const CString& name, const std::string& cause) const {
     if (!outer)
-        TCTraceError(FormatA("%s is not imported: %s", NameOf(name), knownCause ? knownCause : cause));
+        LogFailure(FindName(name), "A picture", "is not imported", knownCause ? knownCause : cause);
     return nullptr;
 }
 
@@ -30,7 +29,7 @@ std::nullptr_t ReadRequest::RefuseFile(const CString& path, const std::string& c
 }
 
 void ReadRequest::TellLoss(const CString& name, const std::string& loss) {
-    TCTraceError(FormatA("%s is not imported whole: %s", NameOf(name), loss));
+    LogFailure(FindName(name), "A picture", "is not imported whole", loss);
 }
 
 CString ReadRequest::FindName(const CString& name) {
@@ -38,9 +37,4 @@ CString ReadRequest::FindName(const CString& name) {
     while (request && request->subject.empty())
         request = request->outer;
     return request ? request->subject : name;
-}
-
-std::string ReadRequest::NameOf(const CString& name) {
-    const CString found = FindName(name);
-    return found.empty() ? "A picture" : ToUtf8(found);
 }

@@ -37,8 +37,7 @@ public:
     static Helpers* GetHelpers(); // null: there is no request
 
 protected:
-    static std::string NameOf(const CString&);
-    static CString     FindName(const CString&); // empty: there is none
+    static CString FindName(const CString&); // empty: there is none
 
 private:
     const CString            subject;

@@ -41,7 +41,7 @@ constexpr std::u16string_view registeredIntents[] = {u"CGATS TR 001", u"FOGRA27"
                                                      u"FOGRA39",      u"JC200103", u"JC200104", u"JCN2002"};
 
 // Those that steer nothing here: errors are always reported, and an outline file has all the widths.
-constexpr std::string_view idleParameters[] = {"warning", "fontwarning", "iccwarning", "FontPFM"};
+constexpr std::string_view idleParameters[] = {Key::Warning, Key::FontWarning, "iccwarning", "FontPFM"};
 
 const Keyword& Look(Document& document, std::span<const Keyword> table, std::string_view word) {
     const auto found = std::ranges::find(table, word, &Keyword::word);
@@ -147,15 +147,15 @@ void Document::SetParameter(std::string_view key, std::string_view value) {
                    FormatA("Parameter '%s' must be set before anything is put into the document", key));
         level = wanted;
     };
-    if (key == "compatibility") {
+    if (key == Key::Compatibility) {
         setLevel(parts->version, Look(*this, versions, value).since);
-    } else if (key == "pdfx") {
+    } else if (key == Key::PdfX) {
         setLevel(parts->pdfx, Look(*this, levels, value).name);
-    } else if (early("userpassword")) {
+    } else if (early(Key::UserPassword)) {
         finishing.userPassword = value;
-    } else if (early("masterpassword")) {
+    } else if (early(Key::MasterPassword)) {
         finishing.ownerPassword = value;
-    } else if (early("permissions")) {
+    } else if (early(Key::Permissions)) {
         const CStringArray words = Tokenize(FromUtf8(value), u" ");
         size_t             known = 0;
         for (const auto& [word, flag] : {std::pair{u"noprint", &finishing.noPrint},
@@ -167,14 +167,14 @@ void Document::SetParameter(std::string_view key, std::string_view value) {
         }
         if (known < words.size())
             Refuse(ValueError, FormatA("Unknown permission in '%s'", value));
-    } else if (key == "openaction") {
+    } else if (key == Key::OpenAction) {
         parts->openView = Look(*this, views, value).name;
-    } else if (key == "FontOutline") {
+    } else if (key == Key::FontOutline) {
         const size_t end = value.find("==");
         if (end == value.npos)
             Refuse(ValueError, FormatA("'%s' names no font file", value));
         parts->fontFiles[FromUtf8(value.substr(0, end))] = {FromUtf8(value.substr(end + 2))};
-    } else if (key == "autosubsetting") {
+    } else if (key == Key::AutoSubsetting) {
         parts->subsets = value != "false";
     } else if (std::ranges::count(idleParameters, key) == 0) {
         Warn(FormatA("Unknown parameter '%s'", key));
@@ -195,11 +195,11 @@ void Document::SetValue(std::string_view key, double value) {
                 page.boxes.try_emplace(box, page.media).first->second.*side = value;
                 return;
             }
-    if (key == "compress")
+    if (key == Key::Compress)
         parts->file.level = efforts[std::clamp(ToInt(value), 0, 9)];
-    else if (key == "subsetlimit")
+    else if (key == Key::SubsetLimit)
         parts->subsetLimit = value;
-    else if (key == "subsetminsize")
+    else if (key == Key::SubsetMinSize)
         parts->leastSubset = value;
     else
         Warn(FormatA("Unknown value '%s'", key));

@@ -16,6 +16,17 @@ struct Error : CException {
 
 using ErrorHandler = void (*)(Document*, int type, const char* message);
 
+// What SetParameter and SetValue know; HostCalls.h tells what it does.
+namespace Key {
+inline constexpr const char *Compatibility = "compatibility", *PdfX = "pdfx", *UserPassword = "userpassword",
+                            *MasterPassword = "masterpassword", *Permissions = "permissions",
+                            *OpenAction = "openaction", *FontOutline = "FontOutline",
+                            *AutoSubsetting = "autosubsetting", *Warning = "warning",
+                            *FontWarning = "fontwarning";
+inline constexpr const char *Compress = "compress", *SubsetLimit = "subsetlimit",
+                            *SubsetMinSize = "subsetminsize";
+} // namespace Key
+
 struct ImageOptions {
     enum Compression { Zip, Jpeg, Fax, Original };
     enum Mask { NoMask, OneBit, Soft, Fitting };

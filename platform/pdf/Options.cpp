@@ -11,7 +11,7 @@ namespace {
 
 enum class Kind { Switch, Real, Whole, Words, Paint };
 
-struct Key {
+struct Entry {
     std::string_view name;
     Kind             kind;
     unsigned         lists;
@@ -19,7 +19,7 @@ struct Key {
 
 constexpr unsigned fieldLists = FieldList | GroupList, allLists = ~0u;
 
-constexpr Key keys[] = {
+constexpr Entry keys[] = {
     {"action", Kind::Words, DocumentList | PageList | fieldLists},
     {"activate", Kind::Whole, TriggerList},
     {"bordercolour", Kind::Paint, fieldLists},
@@ -147,8 +147,8 @@ Options::Options(Document& owner, List list, std::string_view rest) : document(o
     if (constexpr std::string_view orderMark = "\xEF\xBB\xBF"; rest.starts_with(orderMark))
         rest.remove_prefix(orderMark.size());
     for (SkipBlanks(rest); !rest.empty();) {
-        const std::string name = ToKeyword(Take(document, rest, true));
-        const Key* const  key  = std::ranges::find(keys, name, &Key::name);
+        const std::string  name = ToKeyword(Take(document, rest, true));
+        const Entry* const key  = std::ranges::find(keys, name, &Entry::name);
         const bool known = key != std::end(keys) && (key->lists & list), assigned = rest.starts_with('=');
         rest.remove_prefix(assigned);
         if (known && key->kind == Kind::Switch && !assigned &&

@@ -300,6 +300,20 @@ size_t DibRowsOffset(std::span<const BYTE> packed) {
     return header ? header->rowsOffset : 0;
 }
 
+bool NamesAlpha(std::span<const BYTE> packed) {
+    constexpr size_t compressionAt = 16, alphaMaskAt = 52;
+    constexpr DWORD  headerWithMasksSize = 56;
+    const auto       numberAt = [&](size_t offset) { return ByteReader(packed).Part(offset, 4).U32(); };
+    return (numberAt(0) >= headerWithMasksSize || numberAt(compressionAt) == AlphaBitFields) &&
+           numberAt(alphaMaskAt) != 0;
+}
+
+void FillLowBits(const View& bgr) {
+    for (int y = 0; y < bgr.height; ++y)
+        for (int64_t i = 0; i < RowBytes(bgr.layout, bgr.width); ++i)
+            bgr.Row(y)[i] |= bgr.Row(y)[i] >> (i % 3 == 1 ? 6 : 5);
+}
+
 PixelStore DescribeDib(std::span<const BYTE> packed) {
     PixelStore shape;
     if (const std::optional<Header> header = ReadHeader(packed)) {

@@ -297,13 +297,15 @@ void PostScriptSink::Stroke(const State& state) {
     const bool         thin     = IsThin(pen, toDevice) || !toDevice.HasInverse();
     const DWORD        cap = pen.style & PS_ENDCAP_MASK, join = pen.style & PS_JOIN_MASK;
 
+    std::vector<double> dashes  = GetDashes(pen);
+    const bool          hasDots = std::ranges::count(dashes, 0) > 0; // which are nothing but their caps
+
     const size_t start = out.size();
     PutNumber(thin ? 1 : pen.width * scale);
-    out += thin || cap == PS_ENDCAP_FLAT ? "0 " : cap == PS_ENDCAP_SQUARE ? "2 " : "1 ";
+    out += (thin && !hasDots) || cap == PS_ENDCAP_FLAT ? "0 " : cap == PS_ENDCAP_SQUARE ? "2 " : "1 ";
     out += join == PS_JOIN_MITER ? "0 " : join == PS_JOIN_BEVEL ? "2 " : "1 ";
     PutNumber(std::max(state.miterLimit, 1.f));
     out += '[';
-    std::vector<double> dashes = GetDashes(pen);
     dashes.resize(std::min(dashes.size(), mostDashes));
     const double unit =
         pen.style & PS_GEOMETRIC ? scale : std::max(printer.dpi.cx / 96., 1.); // as on screens

@@ -66,6 +66,8 @@ private:
     void SetPattern(const State&);
     void Stroke(const State&);
     int  AddGlyph(const TovixFonts::FontSize&, Glyphs&, uint32_t glyph, std::u16string_view text);
+    void SelectFont(int, const T2DLtGeneral&);
+    void Show(std::span<const int> codes, std::span<const T2DDblPoint>);
 
     const Printer        printer;
     DOCINFOW             document;

@@ -73,6 +73,24 @@ std::string NameGlyph(std::u16string_view text, uint32_t glyph) {
     return name.empty() ? FormatA("g%u", glyph) : "uni" + name;
 }
 
+// That a glyph of the run stands for
+std::u16string_view FindText(const TextRun& run, const TovixFonts::FontFace& face,
+                             const TovixFonts::GlyphPlace& glyph) {
+    if (!run.glyphs.empty())
+        return {};
+    if (glyph.glyph == 0) // the box for all letters that the font lacks
+        return u"\uFFFD";
+    size_t end = run.text.size(); // where the next one begins, in the order of the text
+    for (const TovixFonts::GlyphPlace& other : run.places)
+        end = other.unit > glyph.unit ? std::min<size_t>(end, other.unit) : end;
+    const auto letters = std::u16string_view(run.text).substr(glyph.unit, end - glyph.unit);
+    if (std::ranges::count(run.places, glyph.unit, &TovixFonts::GlyphPlace::unit) > 1) // with its accents
+        for (size_t i = 0; i < letters.size(); ++i)
+            if (face.Glyph(letters[i]) == glyph.glyph)
+                return letters.substr(i, 1);
+    return letters;
+}
+
 } // namespace
 
 int PostScriptSink::AddGlyph(const TovixFonts::FontSize& size, Glyphs& glyphs, uint32_t glyph,
@@ -130,65 +148,54 @@ bool PostScriptSink::Text(const State& state, const TextRun& run) {
     glyphs.asFont       = TovixFonts::GetProgram(size.face) != TovixFonts::Program::Unfit;
     std::vector<int>         codes;
     std::vector<T2DDblPoint> places;
-    const auto               textOf = [&](const TovixFonts::GlyphPlace& glyph) -> std::u16string_view {
-        size_t end = run.text.size(); // where the next one begins, in the order of the text
-        for (const TovixFonts::GlyphPlace& other : run.places)
-            end = other.unit > glyph.unit ? std::min<size_t>(end, other.unit) : end;
-        if (!run.glyphs.empty())
-            return {};
-        if (glyph.glyph == 0) // the box for all letters that the font lacks
-            return u"\uFFFD";
-        const auto letters = std::u16string_view(run.text).substr(glyph.unit, end - glyph.unit);
-        if (std::ranges::count(run.places, glyph.unit, &TovixFonts::GlyphPlace::unit) > 1) // with its accents
-            for (size_t i = 0; i < letters.size(); ++i)
-                if (size.face->Glyph(letters[i]) == glyph.glyph)
-                    return letters.substr(i, 1);
-        return letters;
-    };
     for (const TovixFonts::GlyphPlace& glyph : run.places) {
         const T2DDblPoint at = toDevice.ApplyTo(T2DDblPoint(glyph.x, glyph.y));
         places.emplace_back(std::rint(at.x * grid) / grid, std::rint(at.y * grid) / grid);
         const auto known = glyphs.codes.find(glyph.glyph);
-        codes.push_back(known != glyphs.codes.end() ? known->second
-                                                    : AddGlyph(size, glyphs, glyph.glyph, textOf(glyph)));
+        codes.push_back(known != glyphs.codes.end()
+                            ? known->second
+                            : AddGlyph(size, glyphs, glyph.glyph, FindText(run, *size.face, glyph)));
     }
     SetColour(state.textColour);
 
     for (size_t first = 0, end; first < codes.size(); first = end) {
-        const int         font = codes[first] / glyphsInFont;
-        std::vector<BYTE> shown;
-        bool              level = true;
-        for (end = first; end < codes.size() && codes[end] / glyphsInFont == font && shown.size() < 1000;
-             ++end) {
-            shown.push_back(BYTE(codes[end]));
-            level = level && places[end].y == places[first].y;
-        }
-
-        const size_t start = out.size();
-        out += "/F" + std::to_string(font);
-        PutMatrix(fontMatrix);
-        out += "selectfont\n";
-        if (const std::string_view wanted = std::string_view(out).substr(start); wanted == written.font)
-            out.resize(start);
-        else
-            written.font = wanted;
-
-        PutNumber(places[first].x);
-        PutNumber(places[first].y);
-        out += "m ";
-        PutHex(shown);
-        out += '[';
-        for (size_t i = first; i < end; ++i) {
-            const T2DDblPoint next = places[std::min(i + 1, end - 1)];
-            PutNumber(next.x - places[i].x);
-            if (!level)
-                PutNumber(next.y - places[i].y);
-            if ((i - first) % glyphsInLine == glyphsInLine - 1)
-                out.back() = '\n';
-        }
-        out += level ? "]xshow newpath\n" : "]xyshow newpath\n";
+        const int font = codes[first] / glyphsInFont;
+        for (end = first; end < codes.size() && codes[end] / glyphsInFont == font && end - first < 1000;)
+            ++end;
+        SelectFont(font, fontMatrix);
+        Show(std::span(codes).subspan(first, end - first), std::span(places).subspan(first, end - first));
     }
     return Flush();
+}
+
+void PostScriptSink::SelectFont(int font, const T2DLtGeneral& matrix) {
+    const size_t start = out.size();
+    out += "/F" + std::to_string(font);
+    PutMatrix(matrix);
+    out += "selectfont\n";
+    if (const std::string_view wanted = std::string_view(out).substr(start); wanted == written.font)
+        out.resize(start);
+    else
+        written.font = wanted;
+}
+
+// Glyphs of the selected font, each in its place
+void PostScriptSink::Show(std::span<const int> codes, std::span<const T2DDblPoint> places) {
+    const bool level = std::ranges::all_of(places, [&](T2DDblPoint at) { return at.y == places[0].y; });
+    PutNumber(places[0].x);
+    PutNumber(places[0].y);
+    out += "m ";
+    PutHex(std::vector<BYTE>(codes.begin(), codes.end())); // within the font
+    out += '[';
+    for (size_t i = 0; i < places.size(); ++i) {
+        const T2DDblPoint next = places[std::min(i + 1, places.size() - 1)];
+        PutNumber(next.x - places[i].x);
+        if (!level)
+            PutNumber(next.y - places[i].y);
+        if (i % glyphsInLine == glyphsInLine - 1)
+            out.back() = '\n';
+    }
+    out += level ? "]xshow newpath\n" : "]xyshow newpath\n";
 }
 
 } // namespace TovixDC

@@ -3,6 +3,7 @@
 #include "platform/print/Spool.h"
 
 #include "platform/base/LateLibrary.h"
+#include "platform/base/Verify.h"
 #include "platform/objects/File.h"
 
 #include <cups/cups.h>
@@ -28,17 +29,28 @@ TOVIX_LATE(cups, cupsGetDestMediaByName)
 TOVIX_LATE(cups, cupsGetDestMediaDefault)
 TOVIX_LATE(cups, cupsGetNamedDest)
 TOVIX_LATE(cups, cupsGetOption)
+TOVIX_LATE(cups, cupsLastErrorString)
 TOVIX_LATE(cups, cupsStartDestDocument)
 TOVIX_LATE(cups, cupsWriteRequestData)
 TOVIX_LATE(cups, ippGetResolution)
 TOVIX_LATE(cups, ippGetString)
 TOVIX_LATE(cups, pwgMediaForSize)
 
+// With the reason that CUPS gave last
+bool TellRefusal(const std::string& what) {
+    const char* const reason = cupsLastErrorString();
+    TCTraceError(what + ": " + (reason ? reason : "CUPS is not installed"));
+    return false;
+}
+
 // A queue, and what it can do
 struct Queue {
     explicit Queue(const std::string& name)
         : dest(cupsGetNamedDest(CUPS_HTTP_DEFAULT, name.empty() ? nullptr : name.c_str(), nullptr)),
-          info(dest ? cupsCopyDestInfo(CUPS_HTTP_DEFAULT, dest) : nullptr) {}
+          info(dest ? cupsCopyDestInfo(CUPS_HTTP_DEFAULT, dest) : nullptr) {
+        if (!info)
+            TellRefusal(name.empty() ? "There is no default printer" : "There is no printer " + name);
+    }
     Queue(const Queue&) = delete;
 
     ~Queue() {
@@ -161,8 +173,9 @@ bool Spool::SendTo(const Printer& printer, const std::string& title) {
     const bool created = cupsCreateDestJob(CUPS_HTTP_DEFAULT, queue.dest, queue.info, &job, title.c_str(),
                                            count, options) <= IPP_STATUS_OK_CONFLICTING;
     cupsFreeOptions(count, options);
+    const std::string refused = "The print job is refused";
     if (!created)
-        return false;
+        return TellRefusal(refused);
 
     // The job is closed, and so released, only once all of it has arrived.
     bool sent = cupsStartDestDocument(CUPS_HTTP_DEFAULT, queue.dest, queue.info, job, title.c_str(),
@@ -176,8 +189,10 @@ bool Spool::SendTo(const Printer& printer, const std::string& title) {
     }
     sent =
         sent && cupsCloseDestJob(CUPS_HTTP_DEFAULT, queue.dest, queue.info, job) <= IPP_STATUS_OK_CONFLICTING;
-    if (!sent)
+    if (!sent) {
+        TellRefusal(refused);
         cupsCancelDestJob(CUPS_HTTP_DEFAULT, queue.dest, job);
+    }
     return sent;
 }
 

@@ -8,6 +8,10 @@
 #include <cmath>
 #include <cstring>
 
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
 using namespace TovixPixels;
 using TovixRaster::MakePixels;
 
@@ -57,6 +61,8 @@ public:
                 return boxes ? box.GetShareBefore(start + 1) - box.GetShareBefore(start)
                                 : std::max(1 - std::abs(start + 0.5) / reach, 0.0);
             };
+            while (counts[i] > 1 && weigh(counts[i] - 1) == 0)
+                --counts[i];
             double total = 0;
             for (int tap = 0; tap < counts[i]; ++tap)
                 total += weigh(tap);
@@ -90,31 +96,71 @@ constexpr float leastWeight = 1.0f / 1024;
 template <class T, int channels, bool weighted>
 void AddRows(const View& from, int top, std::span<const float> weights, float* __restrict sums) {
     const size_t size = size_t(from.width) * channels;
-    std::fill_n(sums, size, 0.0f);
-    for (size_t tap = 0; tap < weights.size(); ++tap) {
-        const BYTE* const row    = from.Row(top + int(tap));
-        const float       weight = weights[tap];
-        if constexpr (weighted) {
+    if constexpr (weighted) {
+        std::fill_n(sums, size, 0.0f);
+        for (size_t tap = 0; tap < weights.size(); ++tap) {
+            const BYTE* const row = from.Row(top + int(tap));
             for (size_t i = 0; i < size; i += channels) {
-                const float share = weight * (ChannelAt<T>(row, i + channels - 1) + leastWeight);
+                const float share = weights[tap] * (ChannelAt<T>(row, i + channels - 1) + leastWeight);
                 for (int channel = 0; channel < channels; ++channel)
                     sums[i + channel] +=
                         share * (channel < channels - 1 ? ChannelAt<T>(row, i + channel) : 1);
             }
-        } else if (tap + 1 < weights.size()) { // two rows for one trip through the sums
-            const BYTE* const next       = from.Row(top + int(++tap));
-            const float       nextWeight = weights[tap];
-            for (size_t i = 0; i < size; ++i)
-                sums[i] += weight * ChannelAt<T>(row, i) + nextWeight * ChannelAt<T>(next, i);
-        } else {
-            for (size_t i = 0; i < size; ++i)
-                sums[i] += weight * ChannelAt<T>(row, i);
         }
+        return;
+    }
+    const auto add = [&](size_t tap, auto sumBefore) { // two rows for one trip through the sums
+        const bool        pair   = tap + 1 < weights.size();
+        const BYTE* const row    = from.Row(top + int(tap));
+        const BYTE* const next   = from.Row(top + int(tap + pair));
+        const float       weight = weights[tap], nextWeight = pair ? weights[tap + 1] : 0;
+        for (size_t i = 0; i < size; ++i)
+            sums[i] = sumBefore(i) + (weight * ChannelAt<T>(row, i) + nextWeight * ChannelAt<T>(next, i));
+    };
+    add(0, [](size_t) { return 0.0f; });
+    for (size_t tap = 2; tap < weights.size(); tap += 2)
+        add(tap, [sums](size_t i) { return sums[i]; });
+}
+
+using Four = float __attribute__((vector_size(16)));
+
+// Rounded, and at most 255
+uint32_t ToBytes(Four levels) {
+#ifdef __SSE2__
+    const __m128i words = _mm_cvttps_epi32(levels + 0.5f), halves = _mm_packs_epi32(words, words);
+    return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(halves, halves)));
+#else
+    uint32_t bytes = 0;
+    for (int i = 0; i < 4; ++i)
+        bytes |= uint32_t(std::min(int(levels[i] + 0.5f), 255)) << 8 * i;
+    return bytes;
+#endif
+}
+
+// For the usual pictures, whose pixels fit one vector
+template <int channels, bool weighted>
+void ResizeRowOfBytes(const float* sums, const Taps& taps, int left, int width, BYTE* out) {
+    for (int x = 0; x < width; ++x, out += channels) {
+        Four         mixed = {}, pixel;
+        const float* from  = sums + size_t(taps.First(x) - left) * channels;
+        for (const float weight : taps.Weights(x)) {
+            std::memcpy(&pixel, from, sizeof pixel);
+            mixed += weight * pixel;
+            from += channels;
+        }
+        if constexpr (weighted) {
+            const float scale = 1 / mixed[3];
+            mixed *= Four{scale, scale, scale, 1};
+        }
+        const uint32_t bytes = ToBytes(mixed);
+        std::memcpy(out, &bytes, channels);
     }
 }
 
 template <class T, int channels, bool weighted>
 void ResizeRow(const float* sums, const Taps& taps, int left, int width, BYTE* out) {
+    if constexpr (sizeof(T) == 1 && (channels == 3 || channels == 4))
+        return ResizeRowOfBytes<channels, weighted>(sums, taps, left, width, out);
     constexpr int lanes = channels == 3 ? 4 : channels; // one vector; the sums have a spare number
     for (int x = 0; x < width; ++x) {
         float        mixed[lanes] = {};

@@ -378,12 +378,14 @@ struct Job {
 
 using Sources = std::vector<View>;
 
+bool Averages(const COptions& options) { return options.sampler == Smooth && options.averages; }
+
 // Of pictures that may be large, only the parts that show are reduced, before the work is shared out.
 void DrawFew(const View& target, const CRect& area, std::span<const Job> jobs, const Sources& sources,
              const COptions& options) {
     std::vector<Levels> levels;
     for (const View& source : sources)
-        levels.emplace_back(source, options.sampler == Smooth);
+        levels.emplace_back(source, Averages(options));
 
     std::vector<Piece>   pieces;
     std::vector<Levels*> levelsOfPieces;
@@ -423,8 +425,7 @@ void DrawMany(const View& target, const CRect& area, int64_t work, std::span<con
             Levels* const ofSource =
                 sources.empty()
                     ? nullptr
-                    : &levels.try_emplace(job.source, sources[job.source], options.sampler == Smooth)
-                           .first->second;
+                    : &levels.try_emplace(job.source, sources[job.source], Averages(options)).first->second;
             pieces.clear();
             Piece::Cut(*job.polygon, options.smoothEdges, pieces);
             for (const Piece& piece : pieces)

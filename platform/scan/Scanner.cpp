@@ -2,6 +2,7 @@
 
 #include "platform/base/Numbers.h"
 #include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
 #include "platform/pixels/PixelStore.h"
 
@@ -14,20 +15,35 @@ namespace scan {
 
 namespace {
 
-std::optional<int> RunScanimage(ChildFolder& folder, std::vector<std::string> arguments, int seconds) {
+std::optional<int> RunScanimage(ChildFolder& folder, std::vector<std::string> arguments,
+                                const ChildFolder::Limits& limits) {
     std::vector<std::string> environment;
     if (const char* const settings = std::getenv("SANE_CONFIG_DIR"))
         environment.push_back(std::string("SANE_CONFIG_DIR=") + settings);
     arguments.insert(arguments.begin(), "scanimage");
-    return folder.Run(arguments, {.seconds = seconds}, environment);
+    return folder.Run(arguments, limits, environment);
+}
+
+// The log gets the complaint that stands among the program's reports.
+void TellFailure(const ChildFolder& folder, std::optional<int> status) {
+    const auto                  file  = status ? folder.Get("err") : nullptr;
+    const std::span<const BYTE> bytes = file ? file->GetBytes() : std::span<const BYTE>();
+    const std::string           all(bytes.begin(), bytes.end());
+    const size_t                start = all.rfind("scanimage: ");
+    TCTraceError(start != all.npos ? all.substr(start, all.find('\n', start) - start)
+                 : status          ? FormatA("scanimage: it ended with the status %d", *status)
+                                   : folder.GetFailure());
 }
 
 // What it prints. Nothing: it failed.
 std::optional<std::string> Ask(std::vector<std::string> arguments) {
     ChildFolder folder;
-    const auto  output = RunScanimage(folder, std::move(arguments), 120) == 0 ? folder.Get("out") : nullptr;
-    if (!output)
+    const auto  status = RunScanimage(folder, std::move(arguments), {});
+    const auto  output = status == 0 ? folder.Get("out") : nullptr;
+    if (!output) {
+        TellFailure(folder, status);
         return {};
+    }
     return std::string(output->GetBytes().begin(), output->GetBytes().end());
 }
 
@@ -206,7 +222,7 @@ TW_CAPABILITY Scanner::GetResolutions() const {
     return all;
 }
 
-bool Scanner::Scan() {
+bool Scanner::Scan(const std::function<bool()>& goesOn) {
     constexpr int            halfAnHour = 1800, feederEmpty = 7;
     std::vector<std::string> arguments = {"--device-name=" + identity.ProductName, "--format=tiff",
                                           "--batch=p%d.tif"};
@@ -218,14 +234,19 @@ bool Scanner::Scan() {
         arguments.push_back(FormatA("--batch-count=%d", std::max(count, 1)));
 
     DropPages(GetPagesLeft());
-    folder            = std::make_unique<ChildFolder>();
-    const auto status = RunScanimage(*folder, arguments, halfAnHour);
+    folder             = std::make_unique<ChildFolder>();
+    bool       stopped = false;
+    const auto status  = RunScanimage(
+         *folder, arguments, {.seconds = halfAnHour, .goesOn = [&] { return !(stopped = !goesOn()); }});
     pageCount = pagesDone = 0;
     for (std::error_code error;
          !folder->GetPath().empty() &&
          std::filesystem::exists(folder->GetPath() + '/' + NamePage(pageCount + 1), error);)
         ++pageCount;
-    return status == 0 || (status == feederEmpty && pageCount > 0); // the count is the most that is wanted
+    const bool done = status == 0 || (status == feederEmpty && pageCount > 0); // the count is the most wanted
+    if (!done && !stopped)
+        TellFailure(*folder, status);
+    return done || stopped;
 }
 
 const Page& Scanner::GetPage() {

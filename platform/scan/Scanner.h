@@ -36,7 +36,9 @@ public:
 
     TW_CAPABILITY GetResolutions() const; // without a container when there is no choice
 
-    bool        Scan(); // false: it ended in a failure, perhaps after some pages
+    // The function is called while the device works, and stops it by answering false. False: a failure,
+    // perhaps after some pages.
+    bool        Scan(const std::function<bool()>& goesOn);
     int         GetPagesLeft() const { return pageCount - pagesDone; }
     const Page& GetPage();
     void        DropPages(int);

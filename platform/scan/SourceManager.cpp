@@ -19,6 +19,8 @@ public:
             static_cast<TW_STATUS*>(data)->ConditionCode = std::exchange(condition, TWCC_SUCCESS);
             return TWRC_SUCCESS;
         }
+        if (isPumping)
+            return OnInterruption(kind, message);
         if (kind == DAT_IDENTITY)
             return OnIdentity(message, *static_cast<TW_IDENTITY*>(data));
         if (!scanner)
@@ -53,6 +55,17 @@ private:
     WORD Fail(WORD why) {
         condition = why;
         return TWRC_FAILURE;
+    }
+
+    // From the host's events, while the scanner works. It is closed afterwards.
+    WORD OnInterruption(WORD kind, WORD message) {
+        const bool closes = (kind == DAT_IDENTITY && message == MSG_CLOSEDS) ||
+                            (kind == DAT_USERINTERFACE && message == MSG_DISABLEDS);
+        if (!closes && (kind != DAT_PENDINGXFERS || message != MSG_RESET))
+            return kind == DAT_EVENT ? TWRC_NOTDSEVENT : Fail(TWCC_SEQERROR);
+        isStopped = true;
+        isClosed  = isClosed || closes;
+        return TWRC_SUCCESS;
     }
 
     WORD OnIdentity(WORD message, TW_IDENTITY& source) {
@@ -151,10 +164,28 @@ private:
         event.TWMessage = MSG_NULL;
         if (state != State::ToScan && state != State::Cancelled)
             return TWRC_NOTDSEVENT;
-        if (std::exchange(state, State::Done) == State::ToScan && !scanner->Scan())
+        if (std::exchange(state, State::Done) == State::ToScan && !Scan())
             condition = TWCC_OPERATIONERROR;
-        event.TWMessage = scanner->GetPagesLeft() ? MSG_XFERREADY : MSG_CLOSEDSREQ;
+        if (std::exchange(isClosed, false)) {
+            state   = State::Disabled;
+            scanner = nullptr;
+        }
+        event.TWMessage = scanner && scanner->GetPagesLeft() ? MSG_XFERREADY : MSG_CLOSEDSREQ;
         return TWRC_DSEVENT;
+    }
+
+    bool Scan() {
+        isStopped = isClosed = false;
+        const bool done      = scanner->Scan([this] {
+            isPumping = true;
+            if (Host().pump)
+                Host().pump();
+            isPumping = false;
+            return !isStopped;
+        });
+        if (isStopped)
+            scanner->DropPages(scanner->GetPagesLeft());
+        return done;
     }
 
     WORD OnPage(WORD kind, void* data) {
@@ -178,6 +209,7 @@ private:
     std::unique_ptr<scan::Scanner> scanner;
     State                          state     = State::Disabled;
     WORD                           condition = TWCC_SUCCESS;
+    bool                           isPumping = false, isStopped = false, isClosed = false;
 };
 
 struct Sessions {

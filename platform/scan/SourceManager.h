@@ -104,7 +104,8 @@ struct MSG {
     void* hwnd = nullptr;
 };
 
-// The first event after enabling scans, and takes as long as the scanner does.
+// The first event after enabling scans, and takes as long as the scanner does. Host().pump is called
+// meanwhile; of what is asked then, only what ends the scan is done.
 struct TW_EVENT {
     const MSG* pEvent    = nullptr;
     WORD       TWMessage = MSG_NULL;

@@ -299,8 +299,6 @@ struct Sound {
     bool     wide = true, stereo = false;
     uint32_t samples = 0; // of each channel
     Bytes    data;
-
-    double GetMilliseconds() const { return samples * 1000.0 / Rates[rate]; }
 };
 
 struct Video {

@@ -4,6 +4,7 @@
 #include "platform/base/Freeing.h"
 #include "platform/base/Host.h"
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/objects/File.h"
 #include "src/bitmaps/DibFunctions.h"
 
@@ -43,16 +44,16 @@ CString FindDisc(const char* mountTable) {
 } // namespace
 
 bool CPhotoCDLib::GetCDdrive(CString* path, const char* mountTable) {
-    constexpr unsigned insertDisc  = 524;
-    constexpr int      retryCancel = 5, retry = 4;
-    const CString      root = FindDisc(mountTable);
+    constexpr int retryCancel = 5, retry = 4;
+    const CString root = FindDisc(mountTable);
     if (root.empty() || !path)
         return false;
     do
         for (const char16_t* name : {u"/PHOTO_CD/OVERVIEW.PCD", u"/photo_cd/overview.pcd"})
             if (TCFileName(*path = root + name).Exists())
                 return true;
-    while (AfxMessageBox(LoadLocalisedString(insertDisc), retryCancel, insertDisc) == retry);
+    while (AfxMessageBox(LoadLocalisedString(TextId::InsertPhotoCd), retryCancel, TextId::InsertPhotoCd) ==
+           retry);
     return true;
 }
 

@@ -121,8 +121,9 @@ void CTwain::CloseDS() {
     sourceOpen = enabled = false;
 }
 
+// What fails because a scan is running does not end it.
 void CTwain::CloseIfAllowed() {
-    if (CanClose())
+    if (!isScanning && CanClose())
         CloseDS();
 }
 
@@ -227,10 +228,12 @@ bool CTwain::Acquire(bool showInterface, int count, int resolution) {
 }
 
 bool CTwain::ProcessMessage(MSG message) {
-    if (!enabled)
+    if (!enabled || isScanning)
         return false;
     TW_EVENT event{&message};
+    isScanning = true;
     AskSource(DAT_EVENT, MSG_PROCESSEVENT, &event);
+    isScanning = false;
     if (returnCode == TWRC_NOTDSEVENT)
         return false;
     const TW_STATUS scanStatus = status;

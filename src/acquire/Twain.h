@@ -7,7 +7,11 @@ namespace TovixGDI {
 
 // Pictures from scanners. A host derives from it, may select a source, calls Acquire, and then passes its
 // messages to ProcessMessage while the source is enabled; the pictures arrive at CopyImage. For one thread.
-// After a failure GetRC and GetStatus tell why. Copies share the manager, which the first to go closes.
+// After a failure GetRC and GetStatus tell why, and the log in words. Copies share the manager, which the
+// first to go closes.
+//
+// While the scanner works, Host().pump is called. Acquire and ProcessMessage then answer false, and
+// CancelTransfer or ReleaseTwain ends the scan. The object may go only after pump has returned.
 class CTwain {
 public:
     enum Decision : int { Transfer, SkipImage, StopAll };
@@ -93,8 +97,8 @@ private:
 
     void* parent;
     bool  opensOnUse, loaded = false, managerOpen = false, selected = false, sourceOpen = false,
-                     enabled = false;
-    WORD      returnCode     = TWRC_SUCCESS;
+                     enabled = false, isScanning = false;
+    WORD      returnCode = TWRC_SUCCESS;
     TW_STATUS status;
 };
 

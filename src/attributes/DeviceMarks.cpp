@@ -50,6 +50,8 @@ DWORD DeviceMarks::Rop2ToRop3(int rop2) {
         return PATINVERT;
     if (rop2 == R2_NOTXORPEN)
         return patternInvertInverted;
+    if (rop2 == R2_NOT)
+        return DSTINVERT;
     TC_VERIFY(rop2 == R2_COPYPEN);
     return PATCOPY;
 }

@@ -8,6 +8,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/bitmaps/Palettes.h"
+#include "src/pixelops/Dither.h"
 
 #include <array>
 #include <atomic>
@@ -166,6 +167,35 @@ CPtr<CBitmap> CreateScaledCopy(const CBitmap& bitmap, CSize size, ResampleOption
     if (!colours || colours->Size() == size)
         return colours;
     return colours->CreateResizedClone(size.cx, size.cy, option);
+}
+
+CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
+    if (const auto same = boost::dynamic_pointer_cast<CLtBitmap>(bitmap); same || !bitmap)
+        return same;
+    const auto copy = Kernel::MakePtr<CLtBitmap>();
+    if (!copy->CreateFromBaseBitmap(bitmap.get()))
+        return nullptr;
+    copy->SetContainerFormat(bitmap->GetContainerFormat());
+    copy->SetSubSampled(bitmap->IsSubSampled());
+    copy->SetDamagedFile(bitmap->GetDamagedFile());
+    copy->SetProfile(bitmap->GetProfile());
+    return copy;
+}
+
+CPtr<CBitmap> HalvePicture(const CBitmap& bitmap, int times) try {
+    const auto copy = Kernel::MakePtr<CLtBitmap>();
+    return TovixIMG::ReduceBitmap(bitmap, times, copy.get()) ? copy : nullptr;
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+
+CPtr<CBitmap> AtDepth(const CPtr<CBitmap>& bitmap, int bitsPerPixel) {
+    if (!bitmap || bitsPerPixel == -1 || bitsPerPixel == bitmap->GetBitsPerPixel())
+        return bitmap;
+    const CPtr<CLtBitmap> changed = AsLtBitmap(bitmap);
+    if (changed)
+        changed->SetColourDepth(bitsPerPixel, nullptr, int(DitherMode::FloydSteinberg));
+    return changed;
 }
 
 } // namespace TovixGDI

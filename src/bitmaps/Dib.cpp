@@ -83,6 +83,7 @@ bool CDib::CreateLike(const CBitmap& model, int width, int height) {
         made->dotsPerMetre = shape->dotsPerMetre;
     }
     inkPlate = dynamic_cast<const CDib&>(model).inkPlate;
+    hasAlpha = dynamic_cast<const CDib&>(model).hasAlpha;
     Adopt(std::move(made), model.GetColourOrder());
     return Shape();
 }
@@ -90,7 +91,7 @@ bool CDib::CreateLike(const CBitmap& model, int width, int height) {
 bool CDib::CreateWhole(std::span<const BYTE> packed, std::span<const BYTE> rows, bool copy) {
     HBITMAP     read  = TovixPixels::PixelStore::FromDib(packed, rows, copy);
     const Order order = read && read->layout == Layout::Rgb32 ? Rgb : Bgr;
-    inkPlate          = false;
+    inkPlate = hasAlpha = false;
     Adopt(std::move(read), order);
     return Shape();
 }
@@ -150,7 +151,7 @@ bool CDib::Attach(const BITMAPINFO& info, BYTE* bits) {
 
 void CDib::Detach() {
     Adopt(nullptr, GetColourOrder());
-    inkPlate = false;
+    inkPlate = hasAlpha = false;
     packedForm.clear();
 }
 
@@ -229,7 +230,8 @@ CDC* CDib::GetBitmapDC() {
 
 void CDib::StretchToDevice(CDC* dc, int x, int y, int width, int height, int fromX, int fromY, int fromWidth,
                            int fromHeight, DWORD) const {
-    CBitmap::StretchBlendToDevice(dc, x, y, width, height, fromX, fromY, fromWidth, fromHeight, 255, true);
+    CBitmap::StretchBlendToDevice(dc, x, y, width, height, fromX, fromY, fromWidth, fromHeight, 255,
+                                  !hasAlpha);
 }
 
 CPtr<CBitmap> CDib::CreateResizedCloneBase(int width, int height, ResampleOption::Type option) const {
@@ -274,11 +276,27 @@ void CDib::Serialize(CArchive& archive) {
 
 bool CMemoryDIB::FromHGlobal(HGLOBAL block) {
     const auto* bytes = block ? static_cast<const BYTE*>(GlobalLock(block)) : nullptr;
-    return bytes && CreateWhole({bytes, GlobalSize(block)}, {}, true);
+    return bytes && FromResourceHGlobal({bytes, GlobalSize(block)});
 }
 
+// Some programs name a mask and leave all alpha 0.
 bool CMemoryDIB::FromResourceHGlobal(std::span<const BYTE> resource) {
-    return CreateWhole(resource, {}, true);
+    if (!CreateWhole(resource, {}, true) || (GetBitsPerPixel() == 16 && !Widen()))
+        return false;
+    hasAlpha = TovixPixels::NamesAlpha(resource) && Kernel::IsAlphaTransparent(GetHBITMAP()->GetView());
+    return true;
+}
+
+bool CMemoryDIB::Widen() {
+    const HBITMAP narrow = GetHBITMAP(),
+                  wide   = TovixPixels::PixelStore::Make(Width(), Height(), Layout::Bgr24, narrow->bottomUp);
+    if (wide) {
+        Kernel::CopyPixels(*wide, *narrow);
+        TovixPixels::FillLowBits(*wide);
+        wide->dotsPerMetre = narrow->dotsPerMetre;
+    }
+    Adopt(wide, Bgr);
+    return wide != nullptr;
 }
 
 } // namespace TovixGDI

@@ -45,6 +45,7 @@ public:
     int                 GetXResolution() const override;
     int                 GetYResolution() const override;
     DWORD               GetColAtPixel(int x, int y) const override;
+    bool                IsTransparent() const override { return hasAlpha; }
     const BYTE*         Seek() const { return GetBits(); }
 
     // The packed form as it is now: header, palette or masks, rows. Good until the next call; null when
@@ -76,18 +77,24 @@ protected:
     bool CreateLike(const CBitmap& model, int width, int height) override;
     bool CreateWhole(std::span<const BYTE> packed, std::span<const BYTE> rows, bool copy);
 
+    bool hasAlpha = false;
+
 private:
     bool                      inkPlate = false;
     mutable std::vector<BYTE> packedForm;
 };
 
-// A copy of a packed DIB that the caller holds
+// A copy of a packed DIB that the caller holds, such as one from the clipboard. Its alpha counts if the
+// header has a mask for it. Of 16 bits a pixel it makes 24, in which white is white.
 class CMemoryDIB : public CDib {
     TOVIX_CLASS(CMemoryDIB)
 
 public:
     bool FromHGlobal(HGLOBAL);
     bool FromResourceHGlobal(std::span<const BYTE> resource);
+
+private:
+    bool Widen();
 };
 
 } // namespace TovixGDI

@@ -6,8 +6,9 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/ClassProperty.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/Dib.h"
-#include "src/bitmaps/PictureCodecs.h"
+#include "src/bitmaps/ImageProperty.h"
 #include "src/pixelops/BlackInk.h"
 
 #include <cstring>

@@ -36,13 +36,6 @@ public:
     static void                  Register(const IPictureCodecs*); // not owned; null: the built-in ones
 };
 
-// A bitmap as a child of a property tree: a picture file and what it holds. A session that streams gets a
-// quarter of each side, which is enlarged again when it is read.
-bool AddImageProperty(IClassProperty*, const char* name, const CBitmap&, const GUID& format, int compression,
-                      int bitsPerPixel = -1, const IPictureCodecs& = IPictureCodecs::Current());
-Kernel::CPtr<CBitmap> GetImageProperty(const IClassProperty*, const char* name, int subsampling = 0,
-                                       const IPictureCodecs& = IPictureCodecs::Current());
-
 // Does a file of that format hold the bitmap's palette, its greys as such and its 16 bits a channel, as far
 // as it has any? One of few colours would come back with the noise of a JPEG. Yes for formats that are not
 // known here.
@@ -55,11 +48,5 @@ struct ArchivedPicture {
 };
 
 ArchivedPicture ReadArchivedPicture(CArchive&);
-
-// The bitmap itself when it is of that class, else a copy that knows where it came from. Null: that failed.
-Kernel::CPtr<CLtBitmap> AsLtBitmap(const Kernel::CPtr<CBitmap>&);
-
-// Pixels that are indices cannot be reduced as such: this copy has greys, or colours. Null: no memory.
-Kernel::CPtr<CBitmap> HalvePalettePicture(const CBitmap&, int times);
 
 } // namespace TovixGDI

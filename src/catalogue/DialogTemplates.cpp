@@ -1,11 +1,11 @@
 #include "src/filters/DialogTemplates.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/scan/SourceManager.h"
 #include "src/eps/FilterEPS.h"
 #include "src/filters/ProfileMismatchDlg.h"
 #include "src/filters/RasterExportDialog.h"
-#include "src/filters/Texts.h"
 #include "src/oldfilters/LeadFileFilter.h"
 
 #include <span>
@@ -22,35 +22,67 @@ struct Row {
     unsigned            text = 0; // in the string table
 };
 
-constexpr Row exportRows[] = {
-    {24149, Group, 20240},    {24143, Radio, 20241}, {24147, Radio, 20242},
-    {24148, Radio, 20243},    {24144, Radio, 20244}, {24145, Radio, 20245},
-    {24146, Radio, 20246},    {25765, Group, 20247}, {25766, Number, 20248},
-    {25768, Number, 20249},   {24453, Combo, 20250}, {0, Label, 20251},
-    {25770, ReadOnly, 20252}, {24374, Group, 20253}, {24375, Label, FilterText::ExportCompression},
-    {24373, Combo},           {25274, Group, 20254}, {26313, Radio, 20255},
-    {25214, Radio, 20256},    {25215, Radio, 20257}, {25216, Radio, 20258},
-    {24442, Group, 20259},    {25148, Radio, 20260}, {25231, Radio, 20261},
-    {24434, Radio, 20262},    {24723, Group, 20263}, {26036, Check, 20264},
-    {24867, Check, 20265},    {26037, Check, 20266}, {1, Button, 20267},
-    {2, Button, 20268}};
+constexpr Row exportRows[] = {{24149, Group, TextId::ColourFormat},
+                              {ControlId::FormatRadio, Radio, TextId::OneBit},
+                              {24147, Radio, TextId::FourBits},
+                              {24148, Radio, TextId::EightBits},
+                              {24144, Radio, TextId::Bits24},
+                              {24145, Radio, TextId::Bits32},
+                              {24146, Radio, TextId::Inks},
+                              {25765, Group, TextId::Size},
+                              {ControlId::Width, Number, TextId::Width},
+                              {ControlId::Height, Number, TextId::Height},
+                              {ControlId::Resolution, Combo, TextId::Resolution},
+                              {0, Label, TextId::Dpi},
+                              {ControlId::Memory, ReadOnly, TextId::MemoryNeeded},
+                              {ControlId::CompressionGroup, Group, TextId::Compression},
+                              {ControlId::CompressionLabel, Label, TextId::ExportCompression},
+                              {ControlId::Compression, Combo},
+                              {25274, Group, TextId::Palette},
+                              {ControlId::PaletteRadio, Radio, TextId::WebSafe},
+                              {25214, Radio, TextId::Optimised},
+                              {25215, Radio, TextId::GreyPalette},
+                              {25216, Radio, TextId::NoPalette},
+                              {24442, Group, TextId::Dithering},
+                              {ControlId::DitherRadio, Radio, TextId::NoDithering},
+                              {25231, Radio, TextId::Ordered},
+                              {24434, Radio, TextId::ErrorDiffusion},
+                              {24723, Group, TextId::Options},
+                              {ControlId::Transparent, Check, TextId::TransparentBackground},
+                              {ControlId::Interlace, Check, TextId::Interlace},
+                              {ControlId::IccProfile, Check, TextId::IccProfile},
+                              {IDOK, Button, TextId::Ok},
+                              {IDCANCEL, Button, TextId::Cancel}};
 
-constexpr Row profileRows[] = {{2003, Label, FilterText::ProfileQuestion},
-                               {2002, Check, FilterText::ProfileApplyToAll},
-                               {1, Button, 20269},
-                               {2, Button, 20270}};
+constexpr Row profileRows[] = {{ControlId::Fourth, Label, TextId::ProfileQuestion},
+                               {ControlId::Third, Check, TextId::ProfileApplyToAll},
+                               {IDOK, Button, TextId::Yes},
+                               {IDCANCEL, Button, TextId::No}};
 
-constexpr Row epsRows[] = {{0, Title, 20271}, {2000, List, 20272}, {2001, List, 20273}, {1, Button, 20267}};
+constexpr Row epsRows[] = {{0, Title, TextId::EpsTitle},
+                           {ControlId::First, List, TextId::EpsResolution},
+                           {ControlId::Second, List, TextId::EpsColourSpace},
+                           {IDOK, Button, TextId::Ok},
+                           {IDCANCEL, Button, TextId::Cancel}};
 
-constexpr Row aviRows[] = {
-    {0, Title, 20274}, {2000, List, 20275}, {2001, Number, 20276}, {1, Button, 20267}, {2, Button, 20268}};
+constexpr Row aviRows[] = {{0, Title, TextId::VideoTitle},
+                           {ControlId::First, List, TextId::VideoCompressor},
+                           {ControlId::Second, Number, TextId::VideoQuality},
+                           {IDOK, Button, TextId::Ok},
+                           {IDCANCEL, Button, TextId::Cancel}};
 
-constexpr Row scannerRows[] = {
-    {0, Title, 20277}, {2000, List, 20278}, {1, Button, 20267}, {2, Button, 20268}};
+constexpr Row scannerRows[] = {{0, Title, TextId::ScannerTitle},
+                               {ControlId::First, List, TextId::Scanner},
+                               {IDOK, Button, TextId::Ok},
+                               {IDCANCEL, Button, TextId::Cancel}};
 
-constexpr Row scanRows[] = {{0, Title, 20279},   {2000, Combo, 20250},  {2002, List, 20281},
-                            {2003, List, 20282}, {2001, Number, 20280}, {1, Button, 20267},
-                            {2, Button, 20268}};
+constexpr Row scanRows[] = {{0, Title, TextId::ScanTitle},
+                            {ControlId::First, Combo, TextId::Resolution},
+                            {ControlId::Third, List, TextId::ScanColours},
+                            {ControlId::Fourth, List, TextId::ScanFrom},
+                            {ControlId::Second, Number, TextId::ScanPages},
+                            {IDOK, Button, TextId::Ok},
+                            {IDCANCEL, Button, TextId::Cancel}};
 
 const std::pair<int, std::span<const Row>> templates[] = {
     {CRasterExportDialog::IDD, exportRows}, {CProfileMismatchDlg::IDD, profileRows},

@@ -2,6 +2,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
 #include "platform/pixels/CMYKMapper.h"
@@ -30,7 +31,7 @@ void CCMYKColour::Accept(CColourVisitor* visitor) { visitor->VisitCMYKColour(thi
 
 CString CCMYKColour::GetDisplayName() const {
     const auto percent = [](BYTE ink) { return MulDiv(ink, 100, 255); };
-    return Format(LoadLocalisedString(ColourText::Cmyk), percent(CyanOf(value)), percent(MagentaOf(value)),
+    return Format(LoadLocalisedString(TextId::CmykColour), percent(CyanOf(value)), percent(MagentaOf(value)),
                   percent(YellowOf(value)), percent(BlackOf(value)));
 }
 

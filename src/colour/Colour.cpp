@@ -2,6 +2,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/common/NamedColours.h"
 #include "platform/icm/Tones.h"
@@ -23,9 +24,9 @@ namespace {
 
 void TranslateStandardName(CString& name) {
     static constexpr auto names = [] {
-        std::array<Transmap::Spec, ColourText::FirstShownName - ColourText::FirstStoredName> specs{};
+        std::array<Transmap::Spec, TextId::FirstShownColour - TextId::FirstStoredColour> specs{};
         for (int i = 0; i < std::ssize(specs); ++i)
-            specs[i] = {int(ColourText::FirstStoredName) + i, int(ColourText::FirstShownName) + i};
+            specs[i] = {int(TextId::FirstStoredColour) + i, int(TextId::FirstShownColour) + i};
         return specs;
     }();
     if (!name.empty())
@@ -175,8 +176,7 @@ CString CColour::GetName() const { return name.empty() ? GetDisplayName() : name
 CString CColour::GetColourName() const { return GetName(); }
 
 CString CColour::GetNameWithTint() const {
-    return tint == 0 ? GetName()
-                     : Format(LoadLocalisedString(ColourText::NameWithTint), GetName(), int(tint));
+    return tint == 0 ? GetName() : Format(LoadLocalisedString(TextId::TintedColour), GetName(), int(tint));
 }
 
 // Kept as a name, the text of the value would outlive the value.

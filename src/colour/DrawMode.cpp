@@ -1,6 +1,7 @@
 #include "src/colour/DrawMode.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ChangeColours.h"
@@ -24,7 +25,7 @@ static std::optional<COLORREF> GetKeyColour(const CBitmap& bitmap, const TovixPi
     return view.transparentIndex >= 0 ? view.transparentIndex * 0x010101 : key;
 }
 
-CDrawMode::CDrawMode() : name(LoadLocalisedString(ColourText::NormalPrint)) {}
+CDrawMode::CDrawMode() : name(LoadLocalisedString(TextId::NormalPrint)) {}
 
 CDrawMode::CDrawMode(const CDrawMode& other)
     : name(other.name), printName(other.printName), drawingPostscript(other.IsDrawingPostscript()) {}
@@ -101,15 +102,14 @@ bool CanDrawShaded(const CDrawMode& mode, const CColour& given, int shade, bool 
 }
 
 Fill::BlendMode GetBlendModeThrough(const CDrawMode* mode, Fill::BlendMode given) {
-    const Fill::BlendMode blending  = Fill::ValidBlendMode(given);
-    const bool            forOneInk = blending < Fill::Difference || blending > Fill::Luminosity;
+    const Fill::BlendMode blending = Fill::ValidBlendMode(given);
     if (mode && mode->IsSpot())
-        return forOneInk ? blending : Fill::Normal;
+        return Fill::WorksOnOneInk(blending) ? blending : Fill::Normal;
     return IsNegative(mode) ? Fill::InNegative(blending) : blending;
 }
 
 bool BlendsOtherPlates(const CDrawMode* mode, Fill::BlendMode blending) {
-    return mode && mode->CanSeparate() && blending >= Fill::Hue && blending <= Fill::Luminosity;
+    return mode && mode->CanSeparate() && !Fill::IsSeparable(blending);
 }
 
 bool CDrawMode::GetProperties(IClassProperty* node) const {

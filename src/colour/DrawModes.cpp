@@ -15,19 +15,22 @@ BYTE GreyOf(DWORD rgb) { return BYTE(Kernel::GreyLevel(RedOf(rgb), GreenOf(rgb),
 
 // Whatever needs a plate of its own is listed, also where it looks like another colour.
 bool IsSameColour(const CColour& known, const CColour& counted) {
-    if (known.IsSpotColour() != counted.IsSpotColour())
-        return false;
-    return known.IsSpotColour() ? ShareAPlate(known, counted) : known.EqualColour(&counted);
+    return known.IsSpotColour() == counted.IsSpotColour() && PrintsAs(counted, known);
 }
 
-} // namespace
-
 // Pictures ask for each pixel, and to put the text of a value together takes long.
-bool ShareAPlate(const CColour& one, const CColour& other) {
+bool HaveOneName(const CColour& one, const CColour& other) {
     const auto     oneLinked = one.GetLinkedSpot(), otherLinked = other.GetLinkedSpot();
     const CColour &a = oneLinked ? *oneLinked : one, &b = otherLinked ? *otherLinked : other;
     const bool     named = !a.GetRealName().empty() || !b.GetRealName().empty();
     return named ? a.GetRealName() == b.GetRealName() : a.EqualColour(&b) || a.GetName() == b.GetName();
+}
+
+} // namespace
+
+bool PrintsAs(const CColour& colour, const CColour& ofPlate) {
+    return ofPlate.IsSpotColour() ? colour.IsSpotColour() && HaveOneName(colour, ofPlate)
+                                  : ofPlate.EqualColour(&colour);
 }
 
 TOVIX_CLASS_IMPL(CDrawModeNone, CDrawMode::GetThisClass(), colourClassSchema)
@@ -177,18 +180,20 @@ ColourList CloneColours(const ColourList& colours) {
     return copies;
 }
 
-void SaveColours(IClassProperty* node, const char* key, const ColourList& colours) {
+bool SaveColours(IClassProperty* node, const char* key, const ColourList& colours) {
     if (!colours.empty())
         CP_SaveList(node, key, colours);
+    return true;
 }
 
-void LoadColours(IClassProperty* node, const char* key, ColourList& colours) {
+bool LoadColours(IClassProperty* node, const char* key, ColourList& colours) {
     if (const IClassProperty* list = node->GetChild(key)) {
         const auto items = list->GetChildren(IClassProperty::ITEM_TAG);
         colours.resize(items.size());
         for (size_t i = 0; i < items.size(); ++i)
             CP_LoadObject(items[i], nullptr, colours[i]);
     }
+    return true;
 }
 
 } // namespace TovixGDI

@@ -8,9 +8,9 @@
 
 namespace TovixGDI {
 
-// For two spot colours: the names tell, whatever they look like. One without a name has the text of its
-// value.
-bool ShareAPlate(const CColour&, const CColour&);
+// Does the colour print on the plate of the other one? Of spot colours the names tell, whatever they look
+// like; one without a name has the text of its value. A plate's colour that is none is told by its value.
+bool PrintsAs(const CColour&, const CColour& ofPlate);
 
 class CDrawModeNone : public CDrawMode {
     TOVIX_CLASS(CDrawModeNone)
@@ -97,9 +97,10 @@ private:
 // The lists of colours that modes keep. An entry that cannot be read stays as it was, null when it is new.
 using ColourList = std::vector<std::unique_ptr<CColour>>;
 
+// Saving and loading answer true, as the stored forms of fields do.
 ColourList CloneColours(const ColourList&);
-void       SaveColours(IClassProperty*, const char* key, const ColourList&);
-void       LoadColours(IClassProperty*, const char* key, ColourList&);
+bool       SaveColours(IClassProperty*, const char* key, const ColourList&);
+bool       LoadColours(IClassProperty*, const char* key, ColourList&);
 
 // Throws when the archive holds an object of another class there. The caller owns the mode.
 template <std::derived_from<CArchive> Archive, std::derived_from<CDrawMode> Kind>

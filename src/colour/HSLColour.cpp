@@ -2,6 +2,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/common/Interpolater.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
@@ -106,7 +107,7 @@ std::unique_ptr<CHSLColour> CHSLColour::MakeHueTween(const CHSLColour& end, cons
 void CHSLColour::Accept(CColourVisitor* visitor) { visitor->VisitHSLColour(this); }
 
 CString CHSLColour::GetDisplayName() const {
-    return Format(LoadLocalisedString(ColourText::Hsl), ToInt(GetHue()), ToInt(GetSat() * 100),
+    return Format(LoadLocalisedString(TextId::HslColour), ToInt(GetHue()), ToInt(GetSat() * 100),
                   ToInt(GetLum() * 100));
 }
 

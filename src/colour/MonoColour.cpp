@@ -2,6 +2,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/common/Interpolater.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
@@ -28,7 +29,7 @@ std::unique_ptr<CColour> CMonoColour::MakeTween(const CColour* other, const TCIn
 void CMonoColour::Accept(CColourVisitor* visitor) { visitor->VisitMonoColour(this); }
 
 CString CMonoColour::GetDisplayName() const {
-    return Format(LoadLocalisedString(ColourText::Mono), int(value));
+    return Format(LoadLocalisedString(TextId::MonoColour), int(value));
 }
 
 void CMonoColour::SerializeValue(CArchive& archive) { TCFF::Serialize(archive, value); }

@@ -2,6 +2,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
 #include "platform/pixels/CMYKMapper.h"
@@ -19,7 +20,7 @@ DWORD CRGBColour::GetUntintedKYMC() const { return Kernel::CMYKMapper::Current()
 void CRGBColour::Accept(CColourVisitor* visitor) { visitor->VisitRGBColour(this); }
 
 CString CRGBColour::GetDisplayName() const {
-    return Format(LoadLocalisedString(ColourText::Rgb), int(RedOf(value)), int(GreenOf(value)),
+    return Format(LoadLocalisedString(TextId::RgbColour), int(RedOf(value)), int(GreenOf(value)),
                   int(BlueOf(value)));
 }
 

@@ -1,6 +1,7 @@
 #include "src/colour/RegistrationColour.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/objects/Fields.h"
 #include "src/colour/ColourVisitor.h"
 
@@ -10,7 +11,7 @@ TOVIX_CLASS_IMPL(CRegistrationColour, CColour::GetThisClass(), colourClassSchema
 
 void CRegistrationColour::Accept(CColourVisitor* visitor) { visitor->VisitRegistrationColour(this); }
 
-CString CRegistrationColour::GetDisplayName() const { return LoadLocalisedString(ColourText::Registration); }
+CString CRegistrationColour::GetDisplayName() const { return LoadLocalisedString(TextId::Registration); }
 
 const TovixFields::List<CRegistrationColour>& CRegistrationColour::Fields() {
     static const TovixFields::List<CRegistrationColour> list;

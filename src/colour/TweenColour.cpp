@@ -2,6 +2,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
@@ -121,11 +122,11 @@ void CTweenColour::ContentsAccept(CColourVisitor* visitor) {
 CString CTweenColour::GetDisplayName() const {
     if (IsCMYKPreferred()) {
         const DWORD kymc = GetKYMC();
-        return Format(LoadLocalisedString(ColourText::CmykBlend), int(CyanOf(kymc)), int(MagentaOf(kymc)),
+        return Format(LoadLocalisedString(TextId::CmykBlend), int(CyanOf(kymc)), int(MagentaOf(kymc)),
                       int(YellowOf(kymc)), int(BlackOf(kymc)));
     }
     const DWORD rgb = GetRGB();
-    return Format(LoadLocalisedString(ColourText::RgbBlend), int(RedOf(rgb)), int(GreenOf(rgb)),
+    return Format(LoadLocalisedString(TextId::RgbBlend), int(RedOf(rgb)), int(GreenOf(rgb)),
                   int(BlueOf(rgb)));
 }
 

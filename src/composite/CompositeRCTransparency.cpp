@@ -1,6 +1,7 @@
 // The composite render context: objects as bitmaps, alone with their alpha or flattened into the page
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
@@ -22,8 +23,7 @@
 namespace TovixGDI {
 namespace {
 
-constexpr unsigned coarserText = 455, lostGroundText = 540;
-constexpr double   mostPixels = 1e11; // a hoarding at 600 dpi
+constexpr double mostPixels = 1e11; // a hoarding at 600 dpi
 
 int PixelsBetween(double first, double second) {
     constexpr double noise = 1e-6;
@@ -66,7 +66,7 @@ PictureLimit CCompositeRC::GetPictureLimit() const {
 void CCompositeRC::WarnOfCoarseness(double share) const {
     const int dpi = GetRasterDpi();
     if (share < 1)
-        OutputWarning(Format(LoadLocalisedString(coarserText), int(dpi * share), dpi));
+        OutputWarning(Format(LoadLocalisedString(TextId::CoarserPage), int(dpi * share), dpi));
 }
 
 auto CCompositeRC::PlanRaster(CSize size) const -> Raster {
@@ -367,7 +367,7 @@ void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
     const auto   page  = GetCoverage().begin();
     if (std::any_of(page + pageCovers, page + goCovers,
                     [&](const CRect& earlier) { return HidesEarlier(earlier, area, pixel); }))
-        OutputWarning(LoadLocalisedString(lostGroundText));
+        OutputWarning(LoadLocalisedString(TextId::LostGround));
 }
 
 auto CCompositeRC::GetGround() const -> Ground {
@@ -612,8 +612,19 @@ CRect CCompositeRC::GetLineStyleBBox(const Shape& shape) const {
             box |= path.GetBBox(*CurrentEdge()->GetLineStyle());
         return box;
     };
-    if (!IsMeshApplied())
-        return measure(shape);
+    if (!IsMeshApplied()) {
+        TCRect box = measure(shape);
+        if (shape.curve && IsValidPen()) {
+            // A head turns with the pieces that a curve is divided into: here, by the bitmap that it is drawn
+            // in.
+            const double   pixel = GetDeviceDpi() / GetSettingsInForce().GetRasterDpi();
+            T2DPolyPolygon flat;
+            shape.curve->ExpandToDevice(&flat, std::max(GetInverseTransform().ApplyTo(pixel / 4), 1.),
+                                        GetLineWidth(CurrentPen()), nullptr);
+            box |= LineStyle()->GetBBox(flat.points, flat.counts, shape.closed);
+        }
+        return box;
+    }
 
     // A line is either drawn along the bent path, or bent as a whole.
     const T2DPolyPolygon bent = ApplyWarp(shape);
@@ -683,9 +694,8 @@ void CCompositeRC::PlaceAsAlpha(const CRect& box, Fill::BlendMode mode, const Dr
     PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, drawPlain); });
 }
 
-// No device knows what stands behind Erase.
 bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode) const {
-    return GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase ||
+    return !Fill::IsStandard(GetBlendModeThrough(CurrentDrawMode(), mode)) ||
            BlendsOtherPlates(CurrentDrawMode(), mode) ||
            (mode != Fill::Normal && GetDeviceTransparency() == Transparency::Alpha &&
             !GetCompositeDevice()->BlendsPictures(mode));

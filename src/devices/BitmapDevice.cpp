@@ -290,7 +290,10 @@ void CBitmapDevice::BlendBitmap(const CBitmap* source, const CRect& rect, Textur
     content.picture = std::make_shared<CBitmapDeviceBlendEntity::Picture>(CBitmapDeviceBlendEntity::Picture{
         source->GetSourceView(),
         PlacePicture(rect, state.currentTransform, opacity),
-        {.sampler = sampler, .smoothEdges = state.currentTransform.IsRotateOrShear(), .opaqueTarget = true}});
+        {.sampler      = sampler,
+         .smoothEdges  = state.currentTransform.IsRotateOrShear(),
+         .opaqueTarget = true,
+         .averages     = false}}); // that takes a filter, with which pictures come another way
     picture.Finish();
 }
 

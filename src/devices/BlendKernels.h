@@ -30,7 +30,7 @@ TOVIX_INLINE Channels<count> BlueFirst(const Channels<count>& colour, bool redFi
 template <Fill::BlendMode mode, int count>
 TOVIX_INLINE Channels<count> Blend(const Channels<count>& backdrop, const Channels<count>& source,
                                    bool redFirst) {
-    if constexpr (IsSeparable(mode))
+    if constexpr (Fill::IsSeparable(mode))
         return EachChannel<count>([&](int i) TOVIX_INLINE_LAMBDA {
             return count == 3 ? BlendKeepingEnds<mode>(backdrop[i], source[i])
                               : 255 - BlendKeepingEnds<mode>(255 - backdrop[i], 255 - source[i]);

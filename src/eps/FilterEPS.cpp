@@ -1,6 +1,7 @@
 #include "src/eps/FilterEPS.h"
 
 #include "platform/base/Host.h"
+#include "platform/base/TextIds.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "platform/postscript/Interpreter.h"
@@ -310,7 +311,7 @@ void FilterEPS::GetPreview(const CString& path, Previews& previews, const CSize&
 }
 
 void EPSRegisterFilters(FilterManager* manager) {
-    static constexpr FilterRegistration table[] = {{519, FormatId::Eps, u"eps,ps", false}};
+    static constexpr FilterRegistration table[] = {{TextId::Eps, FormatId::Eps, u"eps,ps", false}};
     RegisterFilterTable(*manager, Filter::ImportFilter, table, MakeFilter<FilterEPS>);
 }
 

@@ -1,6 +1,7 @@
 #include "src/fills/FillTween.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
@@ -146,7 +147,7 @@ void CFillTween::SetFrom(const CFill* source) {
     interpolater = CloneOf(other->GetInterpolater());
 }
 
-CString CFillTween::GetTypeAsString() const { return LoadLocalisedString(553); }
+CString CFillTween::GetTypeAsString() const { return LoadLocalisedString(TextId::TweenFill); }
 
 std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                 const CRect& area) const {

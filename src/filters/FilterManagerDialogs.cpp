@@ -1,6 +1,6 @@
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "src/filters/FilterManager.h"
-#include "src/filters/Texts.h"
 
 #include <algorithm>
 
@@ -39,7 +39,7 @@ CString Entries(const Filters& filters, unsigned nameOfAll = 0) {
 }
 
 CString ImportEntries(const Filters& filters) {
-    return Entries(filters, FilterText::AllPictures) + LoadLocalisedString(FilterText::AllFiles) + u"|*.*||";
+    return Entries(filters, TextId::AllPictures) + LoadLocalisedString(TextId::AllFiles) + u"|*.*||";
 }
 
 void AppendExtensions(CStringArray& list, const Filters& filters) {
@@ -58,7 +58,7 @@ CString FilterManager::GetImportFilterString(std::span<const GUID> formats, bool
     for (const GUID& format : formats)
         if (Filter* const filter = ImportFilterFromGuid(format); filter && !filter->IsExcludeFromDialogs())
             named.push_back(filter);
-    return withAllPictures ? Entries(named, FilterText::AllSupportedPictures) : Entries(named) + u"|";
+    return withAllPictures ? Entries(named, TextId::AllSupportedPictures) : Entries(named) + u"|";
 }
 
 CString FilterManager::GetRasterImportFilterString(bool leadToolsOnly) const {

@@ -1,7 +1,7 @@
 #include "platform/objects/FileName.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MonoBitmap.h"
-#include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"

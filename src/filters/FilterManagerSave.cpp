@@ -1,4 +1,5 @@
 #include "platform/base/Host.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/FileName.h"
@@ -10,7 +11,6 @@
 #include "src/filters/FilterManager.h"
 #include "src/filters/RasterExportDialog.h"
 #include "src/filters/Refusal.h"
-#include "src/filters/Texts.h"
 
 namespace TovixGDI {
 
@@ -272,7 +272,7 @@ FilterManager::Bitmap FilterManager::ConvertBitmap(const CBitmap* bitmap, RawDat
         CreateExportBitmap(resized ? scaled.get() : bitmap, &settings, filter);
     if (!exported || !filter->Save(file, exported.get(), &settings)) {
         constexpr int exclamation = 0x30;
-        AfxMessageBox(LoadLocalisedString(FilterText::ConversionFailed), exclamation);
+        AfxMessageBox(LoadLocalisedString(TextId::ConversionFailed), exclamation);
         return nullptr;
     }
     const Bitmap converted =

@@ -1,17 +1,17 @@
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/icm/AdobeRgb.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
-#include "src/bitmaps/PictureCodecs.h"
+#include "src/bitmaps/Copies.h"
 #include "src/colour/ChangeColours.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
 #include "src/colour/ColourSpaceTransform.h"
 #include "src/filters/FilterManager.h"
-#include "src/filters/Texts.h"
 
 namespace TovixGDI {
 
@@ -137,7 +137,7 @@ CPtr<CBitmap> Filter::FinaliseImport(CBitmap* loaded, const ImageInfo& image, ta
         if (const int halvings = wanted->GetHalvings(); halvings && !bitmap->IsSubSampled()) {
             if (IsPalette(bitmap->GetIteratorType())) {
                 const GUID container = bitmap->GetContainerFormat();
-                if (!(bitmap = HalvePalettePicture(*bitmap, halvings)))
+                if (!(bitmap = HalvePicture(*bitmap, halvings)))
                     return nullptr;
                 bitmap->SetContainerFormat(container);
             } else if (!bitmap->Resize(std::max(size.cx >> halvings, 1), std::max(size.cy >> halvings, 1),
@@ -237,10 +237,9 @@ void Filter::DescribeColourProfile(const ImageInfo& image, tagImportInfo* wanted
     if (!wanted)
         return;
     const RawData profile = wanted->GetICCProfileData(&image);
-    CString       name =
-        profile ? CColourProfile::GetDescription(profile) : LoadLocalisedString(FilterText::NoProfile);
+    CString name = profile ? CColourProfile::GetDescription(profile) : LoadLocalisedString(TextId::NoProfile);
     if (profile && wanted->GetIgnoreICCProfile())
-        name = Format(LoadLocalisedString(FilterText::IgnoredProfile), name);
+        name = Format(LoadLocalisedString(TextId::IgnoredProfile), name);
     wanted->SetICCProfileName(std::move(name));
 }
 

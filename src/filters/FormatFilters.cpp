@@ -2,19 +2,18 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/codecs/InstalledCodecs.h"
 #include "platform/codecs/PhotoshopResources.h"
 #include "src/filters/FormatIds.h"
 #include "src/filters/PsdPaths.h"
 #include "src/filters/Refusal.h"
-#include "src/filters/Texts.h"
 
 #include <algorithm>
 
 namespace TovixGDI {
 
 using namespace TovixIMG;
-using namespace FilterText;
 
 namespace {
 
@@ -45,10 +44,10 @@ void FilterGIF::GetPreview(const CString& path, Previews& previews, const CSize&
 
 FilterPNG::FilterPNG() { SetScale(exportInfo, pngLevels, 1); }
 
-CString FilterPNG::GetCompressionDescription() const { return LoadLocalisedString(PngCompression); }
+CString FilterPNG::GetCompressionDescription() const { return LoadLocalisedString(TextId::PngCompression); }
 
 void FilterPNG::GetCompressionTypes(CString& list) const {
-    list += NameSteps(PngFastest, pngLevels, PngSmallest);
+    list += NameSteps(TextId::PngFastest, pngLevels, TextId::PngSmallest);
 }
 
 bool FilterPNG::AfterDecoding(CBitmap& bitmap, Bytes, const ImageInfo&, tagImportInfo*) const {
@@ -58,11 +57,11 @@ bool FilterPNG::AfterDecoding(CBitmap& bitmap, Bytes, const ImageInfo&, tagImpor
 
 FilterTIFF::FilterTIFF() { exportInfo.compressionList = tiffTypes; }
 
-CString FilterTIFF::GetCompressionDescription() const { return LoadLocalisedString(TiffCompression); }
+CString FilterTIFF::GetCompressionDescription() const { return LoadLocalisedString(TextId::TiffCompression); }
 
 void FilterTIFF::GetCompressionTypes(CString& list) const {
-    list += LoadLocalisedString(Uncompressed) + u"," + LoadLocalisedString(Lzw) + u"," +
-            LoadLocalisedString(PackBits);
+    list += LoadLocalisedString(TextId::Uncompressed) + u"," + LoadLocalisedString(TextId::Lzw) + u"," +
+            LoadLocalisedString(TextId::PackBits);
 }
 
 void FilterTIFF::BeforeEncoding(Picture&, ExportOptions& options, const tagExportInfo& settings) const {
@@ -79,10 +78,10 @@ void FilterTIFF::BeforeEncoding(Picture&, ExportOptions& options, const tagExpor
 
 FilterJPEG::FilterJPEG() { SetScale(exportInfo, compressionSteps, 1); }
 
-CString FilterJPEG::GetCompressionDescription() const { return LoadLocalisedString(JpegCompression); }
+CString FilterJPEG::GetCompressionDescription() const { return LoadLocalisedString(TextId::JpegCompression); }
 
 void FilterJPEG::GetCompressionTypes(CString& list) const {
-    list += NameSteps(HighestQuality, compressionSteps, HighestCompression);
+    list += NameSteps(TextId::HighestQuality, compressionSteps, TextId::HighestCompression);
 }
 
 bool FilterJPEG::Save(const CString& path, const CBitmap* bitmap, const tagExportInfo* settings) {

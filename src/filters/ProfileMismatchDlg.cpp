@@ -3,7 +3,7 @@
 #include "platform/base/Host.h"
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
-#include "src/filters/Texts.h"
+#include "platform/base/TextIds.h"
 
 namespace TovixGDI {
 
@@ -11,21 +11,21 @@ TOVIX_ABSTRACT_CLASS_IMPL(CProfileMismatchDlg, nullptr, 0)
 
 CProfileMismatchDlg::CProfileMismatchDlg(CString name, CString claimed, CString working, bool offer)
     : imageName(std::move(name)),
-      imageProfile(claimed.empty() ? LoadLocalisedString(FilterText::UnknownProfile) : std::move(claimed)),
+      imageProfile(claimed.empty() ? LoadLocalisedString(TextId::UnknownProfile) : std::move(claimed)),
       workingProfile(std::move(working)), offerApplyToAll(offer) {}
 
 // The product's name becomes a fourth argument, so that nothing in it is taken for a placeholder.
 void CProfileMismatchDlg::OnInitDialog() {
     constexpr std::u16string_view product = u"%=ProductName%";
-    CString                       text    = LoadLocalisedString(FilterText::ProfileQuestion);
+    CString                       text    = LoadLocalisedString(TextId::ProfileQuestion);
     for (size_t at; (at = text.find(product)) != text.npos;)
         text.replace(at, product.size(), u"%4");
 
     const CString& name = Host().productName;
     message =
         FormatMessage(text, {imageName, imageProfile, workingProfile, name.empty() ? u"TovixGDI" : name});
-    title             = LoadLocalisedString(FilterText::ProfileTitle);
-    applyToAllCaption = LoadLocalisedString(FilterText::ProfileApplyToAll);
+    title             = LoadLocalisedString(TextId::ProfileTitle);
+    applyToAllCaption = LoadLocalisedString(TextId::ProfileApplyToAll);
 }
 
 int CProfileMismatchDlg::DoModal() {

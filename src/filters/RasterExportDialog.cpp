@@ -2,12 +2,13 @@
 
 #include "platform/base/Numbers.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/pixels/FormatKinds.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
 #include "src/filters/FilterManager.h"
-#include "src/filters/Texts.h"
+#include "src/filters/FormatIds.h"
 
 #include <algorithm>
 
@@ -25,8 +26,16 @@ constexpr int inches = 1, mostResolution = 3000, greyOnly = int(PaletteType::Gre
 Formats::Type MaskOf(int index) { return size_t(index) < std::size(masks) ? masks[index] : Formats::None; }
 
 int     ToSide(double pixels) { return std::max(RoundHalfUp(pixels), 1); }
-int     ToNumber(const CString& text) { return std::max(TCParseStringList(text).GetNextLong(), 0); }
 CString ToText(int number) { return Format(u"%d", number); }
+
+// The first in the text, but none below 0
+std::optional<int> FindNumber(const CString& text) {
+    const size_t at = text.find_first_of(u"0123456789");
+    if (at == text.npos)
+        return {};
+    const int number = TCParseStringList(text.substr(at)).GetNextLong();
+    return at > 0 && text[at - 1] == '-' ? 0 : number < 0 ? INT32_MAX : number; // too large to be read
+}
 
 } // namespace
 
@@ -50,11 +59,15 @@ void CRasterExportDialog::OnInitDialog() {
     const auto either = [](CString own, unsigned usual) {
         return own.empty() ? LoadLocalisedString(usual) : own;
     };
-    title            = either(filter->GetExportDialogTitle(), FilterText::ExportTitle);
-    compressionLabel = either(filter->GetCompressionDescription(), FilterText::ExportCompression);
+    title            = either(filter->GetExportDialogTitle(), TextId::ExportTitle);
+    compressionLabel = either(filter->GetCompressionDescription(), TextId::ExportCompression);
 
     caps     = filter->GetExportCaps();
     settings = *target;
+    if (filter->GetGuid() == FormatId::FaxG4) { // ink and paper, whatever its TIFF filter can write
+        caps.opaqueFormats      = Formats::Pal1;
+        caps.transparentFormats = Formats::None;
+    }
     settings.Validate(caps);
     colourFormat = NoFormat;
     for (int index = FormatCount; index-- > 0;) {
@@ -146,7 +159,7 @@ void CRasterExportDialog::UpdateMemoryText() {
                          : total < mega ? ::Format(u"%.1f KB", total / kilo)
                                         : ::Format(u"%.1f MB", total / mega);
     if (total >= large)
-        memoryText += LoadLocalisedString(FilterText::Large);
+        memoryText += LoadLocalisedString(TextId::Large);
 }
 
 void CRasterExportDialog::OnWidthTyped() {
@@ -175,22 +188,32 @@ void CRasterExportDialog::FollowResolution(int wanted) {
     UpdateMemoryText();
 }
 
-void CRasterExportDialog::OnResolutionTyped(const CString& text) { FollowResolution(ToNumber(text)); }
+bool CRasterExportDialog::OnResolutionTyped(const CString& text) {
+    const std::optional<int> number = FindNumber(text);
+    if (number)
+        FollowResolution(*number);
+    return number.has_value();
+}
 
 void CRasterExportDialog::OnResolutionPicked(int index) {
     if (TC_VERIFY(size_t(index) < std::size(resolutions)))
         FollowResolution(resolutions[index]);
 }
 
-void CRasterExportDialog::OnCompressionTyped(const CString& text) {
-    compressionIndex = -1;
-    compressionText  = text;
+bool CRasterExportDialog::OnCompressionTyped(const CString& text) {
+    const auto listed   = std::ranges::find(compressionTypes, MakeLower(text), MakeLower);
+    const bool isListed = listed != compressionTypes.end();
+    if (!isListed && !FindNumber(text))
+        return false;
+    compressionIndex = isListed ? int(listed - compressionTypes.begin()) : -1;
+    compressionText  = isListed ? *listed : text;
     ApplyCompression();
+    return true;
 }
 
 void CRasterExportDialog::ApplyCompression() {
     const bool isIndex = compressionIndex != -1;
-    settings.SetCompression(isIndex ? compressionIndex : ToNumber(compressionText), isIndex);
+    settings.SetCompression(isIndex ? compressionIndex : FindNumber(compressionText).value_or(0), isIndex);
     if (!isIndex)
         compressionText = ToText(settings.compression);
 }

@@ -6,8 +6,9 @@
 namespace TovixGDI {
 
 // How one filter is to write a bitmap. The host shows it: Host().dialog gets a pointer to this model, with
-// the number IDD. It puts what the user enters into the values, calls the operation for that event (for
-// typing, a second after the last key), shows everything anew, and at the end answers true for OK.
+// the number IDD. It puts what the user enters into the values, calls the operation for that event, shows
+// everything anew, and at the end answers true for OK. The operations for typing come a second after the last
+// key; OK first calls those that still wait, or what was typed last would be lost.
 class CRasterExportDialog {
 public:
     static constexpr int IDD = 20179, mostPixels = 32767;
@@ -25,9 +26,9 @@ public:
     void OnPalette();
     void OnWidthTyped();
     void OnHeightTyped();
-    void OnResolutionTyped(const CString&);
+    bool OnResolutionTyped(const CString&); // false: a text without a number, which changes nothing
     void OnResolutionPicked(int index);
-    void OnCompressionTyped(const CString&);
+    bool OnCompressionTyped(const CString&); // a number, or a text of the list; false as above
 
     const CString& GetResolutionText() const { return resolutionText; }
 

@@ -1,7 +1,6 @@
 #include "src/filters/Refusal.h"
 
 #include "platform/base/Text.h"
-#include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
 #include "platform/objects/FileHead.h"
 #include "platform/postscript/Interpreter.h"
@@ -88,18 +87,16 @@ SaveRequest::~SaveRequest() {
         outermost = nullptr;
 }
 
-std::string SaveRequest::GetSubject() {
-    return outermost && !outermost->name.empty() ? ToUtf8(outermost->name) : "A picture";
-}
+CString SaveRequest::GetName() { return outermost ? outermost->name : CString(); }
 
 bool SaveRequest::Refuse(const std::string& cause) {
     if (!outermost || !std::exchange(outermost->told, true))
-        TCTraceError(FormatA("%s is not saved: %s", GetSubject(), cause));
+        LogFailure(GetName(), "A picture", "is not saved", cause);
     return false;
 }
 
 void SaveRequest::TellLoss(const std::string& loss) {
-    TCTraceError(FormatA("%s is not saved whole: %s", GetSubject(), loss));
+    LogFailure(GetName(), "A picture", "is not saved whole", loss);
 }
 
 } // namespace TovixGDI

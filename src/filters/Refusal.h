@@ -46,7 +46,7 @@ public:
     static constexpr const char* noPixels = "it has no pixels";
 
 private:
-    static std::string GetSubject();
+    static CString GetName(); // of the outermost
 
     CString name;
     bool    told = false;

@@ -1,5 +1,6 @@
 #include "src/filters/Registration.h"
 
+#include "platform/base/TextIds.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/FormatFilters.h"
 
@@ -21,26 +22,28 @@ constexpr PictureFormat Row(unsigned nameId, unsigned dialogTitleId, const Codec
 
 constexpr PictureFormat formats[] = {
     Row<FilterHDPhoto>(
-        24, 0, {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true, .namesContainer = true}, {},
+        TextId::HdPhoto, 0,
+        {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true, .namesContainer = true}, {},
         {-1, 0}),
     Row<FilterJPEG>(
-        490, 20212,
+        TextId::Jpeg, TextId::JpegTitle,
         {.subsamples = true, .loadsIntoBitmap = true, .namesContainer = true, .mimeType = u"image/jpeg"},
         {-1, 80}, {-1, 80, 0, 64}),
     Row<FilterPNG>(
-        498, 20216,
+        TextId::Png, TextId::PngTitle,
         {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true, .mimeType = u"image/png"}, {},
         {75, 61}),
-    Row<FilterBMP>(469, 20214, {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true}),
-    Row<FilterTIFF>(504, 20213, {.subsamples = true, .shownOnOpen = true, .mimeType = u"image/tif"}, {},
-                    {3, 125}),
-    Row<FilterGIF>(486, 20211, {.subsamples = true, .namesContainer = true, .mimeType = u"image/gif"}, {2},
-                   {2, 13, 13}),
-    Row<FilterJ2K>(556, 0, {.subsamples = true}, {-1, 80}, {-1, 0}),
-    Row<FilterPSD>(518, 0, {.subsamples = true, .shownOnOpen = true, .namesContainer = true}),
-    Row<FilterTGA>(503, 20217, {.shownOnOpen = true, .loadsIntoBitmap = true}),
-    Row<FilterRAS>(500, 20220, {.shownOnOpen = true, .loadsIntoBitmap = true}),
-    Row<FilterPCX>(494, 20215, {.shownOnOpen = true, .loadsIntoBitmap = true})};
+    Row<FilterBMP>(TextId::Bmp, TextId::BmpTitle,
+                   {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true}),
+    Row<FilterTIFF>(TextId::Tiff, TextId::TiffTitle,
+                    {.subsamples = true, .shownOnOpen = true, .mimeType = u"image/tif"}, {}, {3, 125}),
+    Row<FilterGIF>(TextId::Gif, TextId::GifTitle,
+                   {.subsamples = true, .namesContainer = true, .mimeType = u"image/gif"}, {2}, {2, 13, 13}),
+    Row<FilterJ2K>(TextId::Jpeg2000, 0, {.subsamples = true}, {-1, 80}, {-1, 0}),
+    Row<FilterPSD>(TextId::Photoshop, 0, {.subsamples = true, .shownOnOpen = true, .namesContainer = true}),
+    Row<FilterTGA>(TextId::Targa, TextId::TargaTitle, {.shownOnOpen = true, .loadsIntoBitmap = true}),
+    Row<FilterRAS>(TextId::SunRaster, TextId::SunRasterTitle, {.shownOnOpen = true, .loadsIntoBitmap = true}),
+    Row<FilterPCX>(TextId::Pcx, TextId::PcxTitle, {.shownOnOpen = true, .loadsIntoBitmap = true})};
 
 void Register(FilterManager* manager, const PictureFormat& format) {
     const Codec::Format& file = format.codec().GetFormat();
@@ -101,7 +104,7 @@ void RASRegisterFilters(FilterManager* manager) { Register<FilterRAS>(manager); 
 void TGARegisterFilters(FilterManager* manager) { Register<FilterTGA>(manager); }
 
 void TIFFRegisterFilters(FilterManager* manager) {
-    static constexpr FilterRegistration fax[] = {{507, FormatId::FaxG4, u"faxg4", true, 68, 0}};
+    static constexpr FilterRegistration fax[] = {{TextId::FaxG4, FormatId::FaxG4, u"faxg4", true, 68, 0}};
     Register<FilterTIFF>(manager);
     RegisterFilterTable(*manager, ExportFilter, fax, MakeFilter<FilterTIFF>);
 }

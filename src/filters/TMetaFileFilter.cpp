@@ -1,6 +1,7 @@
 // The filter of own metafiles, and what else the rooms of metafiles do with an ImageInfo
 #include "src/filters/TMetaFileFilter.h"
 
+#include "platform/base/TextIds.h"
 #include "platform/objects/FileName.h"
 #include "platform/objects/ReadRequest.h"
 #include "src/colour/ColourManager.h"
@@ -89,7 +90,7 @@ void TMetaFileFilter::GetPreview(const CString& path, Previews& previews, const 
 }
 
 void TMFRegisterFilters(FilterManager* manager) {
-    static constexpr FilterRegistration table[] = {{520, FormatId::Tmf, u"tmf", false}};
+    static constexpr FilterRegistration table[] = {{TextId::OwnMetafile, FormatId::Tmf, u"tmf", false}};
     RegisterFilterTable(*manager, Filter::ImportFilter, table, MakeFilter<TMetaFileFilter>);
 }
 

@@ -1,10 +1,10 @@
 #include "src/filters/WicFilter.h"
 
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/common/Registry.h"
 #include "src/filters/FilterManager.h"
-#include "src/filters/Texts.h"
 
 namespace TovixGDI {
 
@@ -38,14 +38,14 @@ CWICFilter::CWICFilter(const LibWIC::Description& row, FilterType list)
         return;
 
     if (row.scale == row.TiffTypes) {
-        SetCompressionTypes(LoadLocalisedString(FilterText::WicTiffTypes));
+        SetCompressionTypes(LoadLocalisedString(TextId::WicTiffTypes));
         return;
     }
     const int last = std::ssize(compressionSteps) - 1;
     CString   steps;
     for (int i = 1; i < last; ++i)
         steps += Format(u",%d%%", compressionSteps[i]);
-    SetCompressionTypes(Format(LoadLocalisedString(FilterText::WicQualities), steps));
+    SetCompressionTypes(Format(LoadLocalisedString(TextId::WicQualities), steps));
     exportInfo.compression = exportInfo.defaultCompression = last;
 }
 

@@ -2,6 +2,8 @@
 
 #include "platform/objects/EnumNames.h"
 
+#include <iterator>
+
 namespace TovixGDI::LineEnd {
 
 // The shape at one end of an open line
@@ -47,11 +49,13 @@ enum Type : int {
     StarFilled,
     Splat,
     BeeHive,
-    RocketHead
+    RocketHead,
+    typeCount
 };
 
 // Half an arrow head. It has a shape, but no keyword: property trees hold its number.
 inline constexpr Type halfArrow = Type(43);
+static_assert(typeCount <= halfArrow);
 
 } // namespace TovixGDI::LineEnd
 
@@ -76,4 +80,5 @@ struct Kernel::EnumTraits<TovixGDI::LineEnd::Type> {
         "MultiFilledArrow", "MultiFilledArrowWithDiamond", "FirTree", "StraightBat", "Chair", "CurlyArrow",
         "Scissors", "StarFilled", "Splat", "BeeHive", "RocketHead", ""};
     // clang-format on
+    static_assert(std::size(c_names) == TovixGDI::LineEnd::typeCount + 1);
 };

@@ -1,6 +1,6 @@
 #include "src/lines/LineStyleHelper.h"
 
-#include "platform/geometry/Clip.h"
+#include "platform/geometry/Fit.h"
 #include "platform/geometry/MovedRims.h"
 #include "src/lines/LineEndFactory.h"
 #include "src/lines/LineStyleCalligraphic.h"
@@ -15,8 +15,16 @@
 namespace TovixGDI {
 namespace {
 
-constexpr size_t mostPointsToCut       = 4096; // a coast of 20,000 would take a third of a second
+constexpr size_t mostPointsToCut       = 4096; // more would take the time of their square
+constexpr size_t mostPointsOnOneSide   = 32768;
 constexpr size_t mostPointsToCutDashes = 1024; // of double lines, which are cut to two lines that take longer
+
+// Before a line is cut, a long outline loses the points that make no difference within a part of its
+// flatness.
+void ThinToCut(T2DArrayPoint& points, std::vector<int>* counts, double resolution) {
+    if (points.size() > 1000 && resolution > 0)
+        T2DGeometry::Thin(&points, counts, resolution / 8);
+}
 
 // A path that crosses itself has no two sides. One that does not turns once, all the way round. At the tip of
 // a curve, whole units can leave steps that go back and forth: they tell no direction.
@@ -77,8 +85,8 @@ bool IsFlat(const T2DPolyPolygon& rims) {
     return std::abs(T2DShapeMan::GetWoundArea(rims)) <= thinnest * length * length;
 }
 
-Turn GetTurn(const T2DPolyPolygon& rims) {
-    if (rims.points.size() < 4 || rims.points.size() > mostPointsToCut || IsFlat(rims))
+Turn GetTurn(const T2DPolyPolygon& rims, size_t mostPoints = mostPointsToCut) {
+    if (rims.points.size() < 4 || rims.points.size() > mostPoints || IsFlat(rims))
         return Turn::Unknown;
     bool crossed = false;
     rims.ForEachPolygon([&](std::span<const CPoint> rim) { crossed = crossed || CrossesItself(rim); });
@@ -101,7 +109,7 @@ Turn GetTurnOfEdges(const T2DPolyPolygon& rims) {
 
 // A line that lies on one side of a closed shape stays there, also where that is narrower than the line.
 T2DPolyPolygon GetOwnSide(const CLineStyle& style, T2DPolyPolygon rims, bool toInner) {
-    const Turn turn = GetTurn(rims);
+    const Turn turn = GetTurn(rims, mostPointsOnOneSide);
     if (turn == Turn::Unknown)
         return {};
     if ((turn == Turn::Clockwise) != toInner)
@@ -210,11 +218,14 @@ RimsOfShape::RimsOfShape(const CLineStyle& style, const T2DArrayPoint& points, c
                          double resolution) {
     const double offset   = style.GetOffset();
     const bool   isOffset = std::abs(offset) > CLineStyle::epsilon, isDouble = !isOffset && IsDouble(style);
-    if (points.size() > mostPointsToCut ||
-        !(isOffset ? HasEdges(style) && GetDistance(style) > 1
-                   : counts.size() > 1 && (isDouble || IsOnOneSide(style))))
+    const bool   isOnOneSide = !isOffset && !isDouble && IsOnOneSide(style);
+    if (!(isOffset ? HasEdges(style) && GetDistance(style) > 1
+                   : counts.size() > 1 && (isDouble || isOnOneSide)))
         return;
-    rims             = T2DPolyPolygon(points, counts, true);
+    rims = T2DPolyPolygon(points, counts, true);
+    ThinToCut(rims.points, &rims.counts, resolution);
+    if (rims.points.size() > (isOnOneSide ? mostPointsOnOneSide : mostPointsToCut))
+        return;
     const auto given = rims.points;
     rims.Orient(T2DShapeMan::RunsClockwise(rims));
     if (isDouble) {
@@ -236,8 +247,10 @@ bool CLineStyleHelper::Init(const CPoint* points, int count, bool isClosed) {
     if (std::abs(style.GetOffset()) > CLineStyle::epsilon) {
         style.ApplyOffset(points, count, closed, changedPath);
         path = changedPath;
-    } else if (closed && path.front() != path.back()) {
+    } else if (closed) {
         changedPath.assign(path.begin(), path.end());
+        if (IsOnOneSide(style) || IsDouble(style))
+            ThinToCut(changedPath, nullptr, resolution);
         changedPath.AddClose();
         path = changedPath;
     }

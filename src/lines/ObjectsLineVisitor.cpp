@@ -192,7 +192,10 @@ void CObjectsLineVisitor::CutToLimit(T2DPolyPolygon& line) {
     const auto cut = [](T2DPolyPolygon& lines, const T2DPolyPolygon& area) {
         if (lines.IsEmpty())
             return;
-        T2DShapeMan::Intersect(lines, T2DFill::Winding, area, T2DFill::EvenOdd, &lines);
+        auto within = T2DShapeMan::IntersectInPieces(lines, T2DFill::Winding, area, T2DFill::EvenOdd);
+        if (!within)
+            return;
+        lines = *std::move(within);
         std::ranges::reverse(lines.points); // pieces have their rims the other way round
         std::ranges::reverse(lines.counts);
     };

@@ -6,6 +6,8 @@
 #include "src/lines/ObjectsLineVisitor.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 
 namespace TovixGDI {
 namespace {
@@ -89,6 +91,21 @@ std::optional<PenLines> GetPenLines(const CLineStyle& style, const T2DArrayPoint
              dashed ? dashed->GetDashes(middle.points, middle.counts, closed, resolution) : middle}};
     }
     return parts;
+}
+
+double GetStrayDash(std::span<const double> dashes, double length) {
+    constexpr double trace  = 0.02; // readers round otherwise
+    const double     period = std::accumulate(dashes.begin(), dashes.end(), 0.0);
+    if (!(period > trace && length > period / 2))
+        return 0;
+    double into = std::fmod(length + trace, period * double(1 + dashes.size() % 2));
+    for (size_t i = 0;; into -= dashes[i++ % dashes.size()]) {
+        const double gapBefore = dashes[(i + dashes.size() - 1) % dashes.size()];
+        if (i % 2 == 0 && into <= gapBefore / 10 + trace)
+            return into;
+        if (into <= dashes[i % dashes.size()])
+            return 0;
+    }
 }
 
 } // namespace TovixGDI

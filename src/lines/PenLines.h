@@ -2,6 +2,8 @@
 
 #include "src/lines/LineStyle.h"
 
+#include <span>
+
 namespace TovixGDI {
 
 // What a solid or dashed line consists of, for devices whose pens draw along the middle of a path
@@ -18,5 +20,10 @@ struct PenLines {
 // Nothing: it has parts that pens cannot draw.
 std::optional<PenLines> GetPenLines(const CLineStyle&, const T2DArrayPoint&, const std::vector<int>& counts,
                                     bool closed, double resolution);
+
+// For what makes the dashes itself: how much of an open line to leave out at its end, in their units. That is
+// one more dash that has hardly begun. It comes of rounding, and our own dashes let the gap run on to the
+// end.
+double GetStrayDash(std::span<const double> dashes, double length);
 
 } // namespace TovixGDI

@@ -118,7 +118,9 @@ public:
     void GetPlanarTransform(T2DLtPlanar&, const T2DDblQuad& from) const; // from that one, while it is convex
     void TransformPoint(CPoint&) const;
 
-    void DrawXor(CRenderContext*, const T2DLtBase&) const; // a second time erases it
+    // A second time erases it. The context's own transforms come on top: put them aside before, as by
+    // SetViewTransform({}).
+    void DrawXor(CRenderContext*, const T2DLtBase& toPixels) const;
 
     // ---- Corners count clockwise from the left top; edge i follows corner i.
 

@@ -27,10 +27,8 @@ public:
 
     const CFill* GetTransparency() const { return transparency.get(); }
 
-    const CGDIPen*   Get(const Kernel::CPtr<const CGDIPen>& pen) { return Get(pen.get(), pens, false); }
-    const CGDIBrush* Get(const Kernel::CPtr<const CGDIBrush>& brush) {
-        return Get(brush.get(), brushes, true);
-    }
+    const CGDIPen*   Get(const Kernel::CPtr<const CGDIPen>& pen) { return Get(pen.get(), pens); }
+    const CGDIBrush* Get(const Kernel::CPtr<const CGDIBrush>& brush) { return Get(brush.get(), brushes); }
 
     // For render targets, where the edge belongs to the brush
     Kernel::CPtr<const CGDIBrush> Get(const Kernel::CPtr<const CGDIBrush>& brush,
@@ -45,13 +43,12 @@ public:
 
 private:
     template <class Bundle>
-    const Bundle* Get(const Bundle* own, Replacements<Bundle>& known, bool mapsGradients) {
+    const Bundle* Get(const Bundle* own, Replacements<Bundle>& known) {
         static const auto plain = Kernel::MakePtr<Bundle>();
         if (!transparency && (!mapper || !own))
             return own;
         const auto make = [&](const Bundle& old) {
-            const bool maps = mapper && (mapsGradients || old.GetFill()->IsSolid());
-            return WithPaint(old, maps ? Mapped(*old.GetFill()).get() : nullptr, transparency.get());
+            return WithPaint(old, mapper ? Mapped(*old.GetFill()).get() : nullptr, transparency.get());
         };
         return known.Get(own ? *own : *plain, make).get();
     }

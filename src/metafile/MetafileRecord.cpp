@@ -3,6 +3,7 @@
 #include "src/colour/ColourMapper.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/FillTween.h"
+#include "src/fills/meshes/FillDiscreteMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/metafile/RecordFields.h"
 #include "src/metafile/Replacements.h"
@@ -39,6 +40,15 @@ Kernel::CPtr<CFill> WithColours(const CFill&                                    
                 static_cast<CFillGradient&>(*(copy ? copy : copy = fill.CloneWithAdjustments()))
                     .GetColourIntPairs()[i]
                     .SetColour(*colour);
+    } else if (const auto* mesh = dynamic_cast<const CFillDiscreteMesh*>(&fill); mesh && mesh->GetMesh()) {
+        copy = fill.CloneWithAdjustments();
+        if (!static_cast<CFillDiscreteMesh&>(*copy).GetMesh()->ReplaceColours(replace))
+            return nullptr;
+    } else if (const auto* blend = dynamic_cast<const CFillTween*>(&fill); blend && blend->IsComplete()) {
+        const auto first = WithColours(*blend->GetFirst(), replace);
+        const auto last  = WithColours(*blend->GetSecond(), replace);
+        if (first || last)
+            static_cast<CFillTween&>(*(copy = fill.CloneWithAdjustments())).ReplaceFills(first, last);
     }
     return copy;
 }

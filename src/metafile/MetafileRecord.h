@@ -63,7 +63,7 @@ public:
     void         ForEachConstRecord(const std::function<void(const TMetafileRecord&)>&) const;
 
     virtual void FillMap(CColourMapper*) const; // with the solid colours of pens, brushes and edges
-    virtual void RemapColours(ColourRemapper, void* context); // solid colours and stops, of pens and brushes
+    virtual void RemapColours(ColourRemapper, void* context); // of pens and brushes, but for their pictures
 
     // One entry for each picture fill: of the brush, the pen and the edge, the fill before the transparency.
     // Fills beyond the end of the list keep what they have. Those within blends have a list of their own.

@@ -11,7 +11,7 @@ namespace TovixGDI {
 
 class CFillBitmap;
 
-// A solid fill or a gradient with the colours that replace(colour) answers; null when it answers none.
+// A fill, or the ends of a blend, with the colours that replace(colour) answers; null when it answers none.
 Kernel::CPtr<CFill> WithColours(const CFill&,
                                 const std::function<std::unique_ptr<CColour>(const CColour&)>& replace);
 

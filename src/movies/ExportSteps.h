@@ -3,6 +3,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "src/colour/Colour.h"
 #include "src/devices/RasterMemory.h"
 #include "src/fills/Fill.h"
@@ -19,16 +20,9 @@ inline int GetFlatLevel(const CFill& transparency) {
     return transparency.IsSolid() ? transparency.GetLastColour()->GetIntensity() : 255;
 }
 
-// What could not be put into the movie
-enum MovieText : unsigned {
-    MissingFile = 21003,
-    MissingScript,
-    MissingPicture,
-    TooNewForVersion,
-    MissingBlendMode = 21008
-};
-
-inline CString CannotInclude(const CString& file) { return Format(LoadLocalisedString(MissingFile), file); }
+inline CString CannotInclude(const CString& file) {
+    return Format(LoadLocalisedString(TextId::NotInMovie), file);
+}
 
 inline CString ExpandSnippet(const CString& code, CSWFExporter& writer) {
     CScriptSnippet snippet;
@@ -40,7 +34,7 @@ inline CString ExpandSnippet(const CString& code, CSWFExporter& writer) {
 inline int CompileScript(const CString& source, CSWFExporter& writer, const CDevice* device) {
     const int script = writer.SCRIPT_AddAndCompile(source);
     if (const CString messages = writer.ASCompilerLog(); device && !messages.empty())
-        device->OutputWarning(Format(LoadLocalisedString(MissingScript), messages));
+        device->OutputWarning(Format(LoadLocalisedString(TextId::ScriptNotInMovie), messages));
     return script;
 }
 

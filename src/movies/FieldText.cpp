@@ -241,25 +241,55 @@ std::vector<FieldText::Run> FieldText::Measure(const std::vector<Style>& styles,
     return runs;
 }
 
-FieldText::Layout FieldText::LayOut(const TovixSWF::TextField& field, const TovixSWF::TextField::Look& look,
-                                    const CString& text, bool markup) {
-    Style first{.underlined = field.underlined,
+FieldText::Style FieldText::FindStyle(const TovixSWF::TextField& field,
+                                      const TovixSWF::Colour&    colour) const {
+    Style style{.underlined = field.underlined,
                 .height     = std::clamp(field.height, 1, 65535),
-                .colour     = look.colour,
+                .colour     = colour,
                 .align      = field.align};
     if (const auto* const font = movie.Find<TovixSWF::Font>(field.font)) {
-        first.name   = font->name;
-        first.bold   = font->bold;
-        first.italic = font->italic;
-        first.font   = font->advances.empty() ? nullptr : font;
+        style.name   = font->name;
+        style.bold   = font->bold;
+        style.italic = font->italic;
+        style.font   = font->advances.empty() ? nullptr : font;
     }
     if (!field.face.empty())
-        first.name = field.face;
-    first.bold   = field.bold.value_or(first.bold);
-    first.italic = field.italic.value_or(first.italic);
-    if (!first.name.empty())
-        first.font = FindFont(first);
-    Markup source(*this, std::move(first));
+        style.name = field.face;
+    style.bold   = field.bold.value_or(style.bold);
+    style.italic = field.italic.value_or(style.italic);
+    if (!style.name.empty())
+        style.font = FindFont(style);
+    return style;
+}
+
+// The letters that stand in one line
+struct FieldText::Line {
+    size_t from, end, next; // where the next line begins
+    bool   isLast;          // of its paragraph
+
+    // A word that is too long is split.
+    Line(std::span<const Letter> letters, size_t first, double room, bool wraps)
+        : from(first), end(first), next(first) {
+        for (double x = 0; end < letters.size() && letters[end].unit != u'\n'; ++end) {
+            x += letters[end].advance;
+            if (letters[end].unit == u' ')
+                next = end + 1;
+            else if (wraps && x > room && end > from)
+                break;
+        }
+        isLast = end == letters.size() || letters[end].unit == u'\n';
+        if (isLast)
+            next = end + 1;
+        else if (next == from)
+            next = end;
+        else
+            end = next;
+    }
+};
+
+FieldText::Layout FieldText::LayOut(const TovixSWF::TextField& field, const TovixSWF::TextField::Look& look,
+                                    const CString& text, bool markup) {
+    Markup source(*this, FindStyle(field, look.colour));
     source.Read(text.substr(0, MostLetters), markup);
     std::vector<Letter>& letters = source.letters;
     if (field.secret)
@@ -267,83 +297,74 @@ FieldText::Layout FieldText::LayOut(const TovixSWF::TextField& field, const Tovi
             letter.unit = letter.unit == u'\n' ? u'\n' : u'*';
     const std::vector<Run> runs = Measure(source.styles, letters);
 
-    std::vector<Words> lines;
-    const double       highest = field.bounds.top + Gutter, leftmost = field.bounds.left + Gutter;
-    T2DDblRect         filled(leftmost, leftmost, highest, highest);
-    double             top     = highest;
-    bool               isFirst = true; // in its paragraph
+    const double highest = field.bounds.top + Gutter, leftmost = field.bounds.left + Gutter;
+    Layout       layout{{}, T2DDblRect(leftmost, leftmost, highest, highest), field.bounds};
+    double       top     = highest;
+    bool         isFirst = true; // in its paragraph
     for (size_t from = 0; from < letters.size() && (look.grows || top < field.bounds.bottom);) {
         const double left =
             field.bounds.left + Gutter + std::max(field.leftMargin + (isFirst ? field.indent : 0), 0);
         const double room = field.bounds.right - Gutter - field.rightMargin - left;
-
-        // The line goes up to `end`, and `next` starts another. A word that is too long is split.
-        size_t end = from, next = from;
-        for (double x = 0; end < letters.size() && letters[end].unit != u'\n'; ++end) {
-            x += letters[end].advance;
-            if (letters[end].unit == u' ')
-                next = end + 1;
-            else if (look.wraps && x > room && end > from)
-                break;
-        }
-        const bool isLast = end == letters.size() || letters[end].unit == u'\n';
-        if (isLast)
-            next = end + 1;
-        else if (next == from)
-            next = end;
-        else
-            end = next;
-
-        double ascent = 0, descent = 0, width = 0;
-        for (size_t i = from; i < std::min(std::max(end, from + 1), letters.size()); ++i) {
-            ascent  = std::max(ascent, runs[letters[i].style].ascent);
-            descent = std::max(descent, runs[letters[i].style].descent);
-        }
-        while (!isLast && end > from + 1 && letters[end - 1].unit == u' ') // they hang over
-            --end;
-        int spaces = 0;
-        for (size_t i = from; i < end; ++i) {
-            width += letters[i].advance;
-            spaces += letters[i].unit == u' ';
-        }
-        const auto   align = runs[letters[from].style].style->align;
-        const double spare = std::max(room - width, 0.);
-        const double wider = align == TovixSWF::TextField::Justify && !isLast && spaces ? spare / spaces : 0;
-        const double start = left + (align == TovixSWF::TextField::Right    ? spare
-                                     : align == TovixSWF::TextField::Centre ? spare / 2
-                                                                            : 0);
-        double       x     = start;
-        for (size_t i = from; i < end && (look.grows || x < field.bounds.right); ++i) {
-            const Run& run = runs[letters[i].style];
-            if (i == from || letters[i].style != letters[i - 1].style)
-                lines.push_back({run.font,
-                                 run.face,
-                                 run.style->height,
-                                 run.style->colour,
-                                 {},
-                                 {},
-                                 {x, top + ascent},
-                                 run.style->underlined});
-            lines.back().text += letters[i].unit;
-            lines.back().advances.push_back(letters[i].advance + (letters[i].unit == u' ' ? wider : 0));
-            x += lines.back().advances.back();
-        }
-        if (from == 0)
-            filled.left = filled.right = start;
-        filled |= T2DDblRect(start, x, top, top + ascent + descent);
-        top += std::max<double>(ascent + descent + field.leading, 1);
-        from    = next;
-        isFirst = isLast;
+        const Line   line(letters, from, room, look.wraps);
+        const double mostRight = look.grows ? std::numeric_limits<double>::infinity() : field.bounds.right;
+        const double height    = PlaceLine(line, letters, runs, {left, top}, room, mostRight, layout);
+        top += std::max<double>(height + field.leading, 1);
+        from    = line.next;
+        isFirst = line.isLast;
     }
-    CRect box = field.bounds;
     if (look.grows && !letters.empty()) {
-        box.bottom = ToInt(filled.bottom + Gutter);
+        layout.box.bottom = ToInt(layout.lines.bottom + Gutter);
         if (!look.wraps) {
-            box.left  = ToInt(filled.left - Gutter);
-            box.right = ToInt(filled.right + Gutter);
+            layout.box.left  = ToInt(layout.lines.left - Gutter);
+            layout.box.right = ToInt(layout.lines.right + Gutter);
         }
     }
-    return {std::move(lines), filled, box};
+    return layout;
+}
+
+// Answers its height.
+double FieldText::PlaceLine(const Line& line, std::span<const Letter> letters, std::span<const Run> runs,
+                            T2DDblPoint at, double room, double mostRight, Layout& layout) {
+    double ascent = 0, descent = 0, width = 0;
+    for (size_t i = line.from; i < std::min(std::max(line.end, line.from + 1), letters.size()); ++i) {
+        ascent  = std::max(ascent, runs[letters[i].style].ascent);
+        descent = std::max(descent, runs[letters[i].style].descent);
+    }
+    size_t end = line.end;
+    while (!line.isLast && end > line.from + 1 && letters[end - 1].unit == u' ') // they hang over
+        --end;
+    int spaces = 0;
+    for (size_t i = line.from; i < end; ++i) {
+        width += letters[i].advance;
+        spaces += letters[i].unit == u' ';
+    }
+
+    using enum TovixSWF::TextField::Align;
+    const auto   align = runs[letters[line.from].style].style->align;
+    const double spare = std::max(room - width, 0.);
+    const double wider = align == Justify && !line.isLast && spaces ? spare / spaces : 0;
+    const double start = at.x + (align == Right ? spare : align == Centre ? spare / 2 : 0);
+    double       x     = start;
+    for (size_t i = line.from; i < end && x < mostRight; ++i) {
+        const Run& run = runs[letters[i].style];
+        if (i == line.from || letters[i].style != letters[i - 1].style)
+            layout.words.push_back({run.font,
+                                    run.face,
+                                    run.style->height,
+                                    run.style->colour,
+                                    {},
+                                    {},
+                                    {x, at.y + ascent},
+                                    run.style->underlined});
+        Words& words = layout.words.back();
+        words.text += letters[i].unit;
+        words.advances.push_back(letters[i].advance + (letters[i].unit == u' ' ? wider : 0));
+        x += words.advances.back();
+    }
+    if (line.from == 0)
+        layout.lines.left = layout.lines.right = start;
+    layout.lines |= T2DDblRect(start, x, at.y, at.y + ascent + descent);
+    return ascent + descent;
 }
 
 } // namespace TovixGDI::player

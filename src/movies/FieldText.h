@@ -43,11 +43,16 @@ private:
     struct Style;
     struct Run;
     struct Letter;
+    struct Line;
     class Markup;
 
+    Style                 FindStyle(const TovixSWF::TextField&, const TovixSWF::Colour&) const;
     const TovixSWF::Font* FindFont(const Style&) const;
     std::vector<Run>      Measure(const std::vector<Style>&, std::vector<Letter>&);
     CString               FamilyOf(const Style&);
+
+    static double PlaceLine(const Line&, std::span<const Letter>, std::span<const Run>, T2DDblPoint at,
+                            double room, double mostRight, Layout&);
 
     const TovixSWF::Movie&                                               movie;
     std::map<std::tuple<std::string, bool, bool>, const TovixSWF::Font*> fonts; // by name, bold and italic

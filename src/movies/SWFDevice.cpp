@@ -2,6 +2,7 @@
 
 #include "src/movies/SWFDevice.h"
 
+#include "platform/base/TextIds.h"
 #include "platform/swf/Reader.h"
 #include "src/movies/ExportSteps.h"
 #include "src/movies/SWFRC.h"
@@ -35,7 +36,7 @@ CSWFDevice& CSWFDevice::operator=(const CDevice& other) {
 // A clip that was pushed for an earlier object or step masks this one too.
 void CSWFDevice::AddEntry(int id, bool isSprite, Fill::BlendMode blend) {
     if (blend != Fill::Normal && !own.writer->HasBlendMode(blend)) {
-        OutputWarning(LoadLocalisedString(MissingBlendMode));
+        OutputWarning(LoadLocalisedString(TextId::BlendModeNotInMovie));
         if (blend == Fill::Erase)
             return;
         blend = Fill::Normal;
@@ -69,7 +70,7 @@ void CSWFDevice::OutputShapePrimitives(const Shapes& shapes) {
         if (shape.isMask)
             own.writer->PLACE_ClipDepth(shape.lastMasked);
         if (shape.blend != Fill::Normal && !own.writer->PLACE_SetBlendMode(shape.blend))
-            OutputWarning(LoadLocalisedString(MissingBlendMode));
+            OutputWarning(LoadLocalisedString(TextId::BlendModeNotInMovie));
     }
 }
 
@@ -126,7 +127,8 @@ int CSWFDevice::MakeButton() {
         const bool forKeys =
             event == CScriptOptions::Event_KeyPress && scripts.GetKeyEventCount(Event(event)) > 0;
         if (ofButton == -1 && (forKeys || !source.empty()))
-            OutputWarning(Format(LoadLocalisedString(MissingScript), u"a button has no such event"));
+            OutputWarning(
+                Format(LoadLocalisedString(TextId::ScriptNotInMovie), u"a button has no such event"));
         else if (!source.empty())
             writer.BUTTON_SetScriptOnEvent(ofButton, Compile(source));
     }

@@ -1,5 +1,6 @@
 // The Flash device: shapes, fills, lines, masks and pictures
 
+#include "platform/base/TextIds.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/common/Compress.h"
 #include "platform/gdi/Shapes.h"
@@ -436,7 +437,7 @@ int CSWFDevice::AddImage(const CBitmap& bitmap) {
     const DWORD            sum  = TCCRC32::DataCRC32(seen.bgra.data(), seen.bgra.size(), DWORD(seen.size.cx));
     const int              image = own.writer->AddImage(bitmap, sum, own.imageSetting);
     if (image < 0)
-        OutputWarning(LoadLocalisedString(MissingPicture));
+        OutputWarning(LoadLocalisedString(TextId::PictureNotInMovie));
     return image;
 }
 

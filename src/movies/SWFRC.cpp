@@ -2,6 +2,7 @@
 
 #include "platform/base/Host.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/common/Progress.h"
 #include "platform/gdi/DeviceContext.h"
@@ -104,7 +105,7 @@ void CSWFRC::PlayBackgroundSound(const CString& file) {
 bool CSWFRC::HasFailed() {
     if (version != SWFVersion4 || writer->MinVersionSupported() < 5)
         return false;
-    AfxMessageBox(LoadLocalisedString(TooNewForVersion));
+    AfxMessageBox(LoadLocalisedString(TextId::TooNewForMovie));
     return true;
 }
 

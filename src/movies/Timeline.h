@@ -63,7 +63,6 @@ public:
     void NotifyAll(TovixSWF::ClipEvent, int key = 0); // those within it first
 
     void SetButtonState(TovixSWF::Button::State);
-    bool IsSprite() const { return sprite; }
     bool IsOnStage() const { return !removed; }
     bool TakesMouse();
 

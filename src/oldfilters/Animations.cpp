@@ -1,5 +1,6 @@
 #include "platform/base/Host.h"
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "src/oldfilters/LeadFileFilter.h"
 #include "src/oldfilters/Reduction.h"
 
@@ -9,8 +10,7 @@ namespace TovixGDI {
 
 namespace {
 
-constexpr unsigned aviFailedText = 522, uncompressedText = 20230, motionJpegText = 20231;
-constexpr int      aviFrameRate = 10, okCancelExclamation = 0x31;
+constexpr int aviFrameRate = 10, okCancelExclamation = 0x31;
 
 } // namespace
 
@@ -55,7 +55,8 @@ int CFilterLeadTools::ExportAsAVI(const CString& path, LeadBitmapList* frames, T
                 ? std::ranges::all_of(*frames, write) && file->Close()
                 : cancelled)
             return 1;
-    } while (AfxMessageBox(LoadLocalisedString(aviFailedText), okCancelExclamation, aviFailedText) == IDOK);
+    } while (AfxMessageBox(LoadLocalisedString(TextId::AviFailed), okCancelExclamation, TextId::AviFailed) ==
+             IDOK);
     return 0;
 }
 
@@ -63,7 +64,7 @@ int CFilterLeadTools::CreateAVIStream(const CString& path, const LeadBitmap& fir
                                       bool chooseCompressor, int frameRate,
                                       std::unique_ptr<Lead::AviFile>& file, int& frameSize, bool& cancelled) {
     AviCompressorDialog question{
-        {LoadLocalisedString(uncompressedText), LoadLocalisedString(motionJpegText)}};
+        {LoadLocalisedString(TextId::UncompressedVideo), LoadLocalisedString(TextId::MotionJpeg)}};
     cancelled = chooseCompressor && !RunDialog(&question, question.IDD).value_or(true);
 
     file = std::make_unique<Lead::AviFile>();

@@ -1,5 +1,6 @@
 #include "src/oldfilters/FileFilterManager.h"
 
+#include "platform/base/TextIds.h"
 #include "platform/common/Registry.h"
 #include "src/filters/Refusal.h"
 
@@ -15,11 +16,13 @@ namespace {
 
 std::atomic<CFileFilterManager*> theManager = nullptr;
 
-constexpr unsigned allPicturesText = 525, allFilesText = 526;
-
 // Name and descriptor, in the string table. The imports are those in the middle.
 using Usual                    = std::pair<unsigned, unsigned>;
-constexpr Usual usualFilters[] = {{527, 533}, {505, 534}, {529, 535}, {475, 536}, {498, 537}};
+constexpr Usual usualFilters[] = {{TextId::OldPlaceable, TextId::PlaceableDescriptor},
+                                  {TextId::OldWmf, TextId::WmfDescriptor},
+                                  {TextId::OldEmf, TextId::EmfDescriptor},
+                                  {TextId::OldDib, TextId::DibDescriptor},
+                                  {TextId::Png, TextId::PngDescriptor}};
 
 struct Setting {
     const char*                                                                             name;
@@ -102,8 +105,8 @@ struct Listing {
     }
 
     CString WithAllPictures(bool andAllFiles) const {
-        return entries + LoadLocalisedString(allPicturesText) + u"|" + patterns + u"|" +
-               (andAllFiles ? LoadLocalisedString(allFilesText) + u" (*.*)|*.*||" : u"|");
+        return entries + LoadLocalisedString(TextId::OldAllPictures) + u"|" + patterns + u"|" +
+               (andAllFiles ? LoadLocalisedString(TextId::OldAllFiles) + u" (*.*)|*.*||" : u"|");
     }
 };
 

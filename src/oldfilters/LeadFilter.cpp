@@ -1,12 +1,12 @@
 #include "src/oldfilters/LeadFilter.h"
 
+#include "platform/base/TextIds.h"
 #include "platform/objects/FileHead.h"
 #include "platform/objects/FileName.h"
 #include "platform/pixels/FormatKinds.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/Refusal.h"
 #include "src/filters/Registration.h"
-#include "src/filters/Texts.h"
 #include "src/oldfilters/LeadBitmaps.h"
 
 #include <algorithm>
@@ -18,19 +18,21 @@ using TovixIMG::Source;
 
 namespace {
 
-constexpr FilterRegistration imports[] = {{485, FormatId::Gem, u"img", true, Lead::Gem},
-                                          {487, FormatId::Hpgl, u"hgl,hpgl", false, Lead::Hpgl},
-                                          {483, FormatId::FlashPix, u"fpx", true, Lead::FlashPix, 24},
-                                          {493, FormatId::Pict, u"pct", false, Lead::Pict},
-                                          {476, FormatId::Drw, u"drw", false, Lead::Drw},
-                                          {506, FormatId::Wpg, u"wpg", true, Lead::Wpg},
-                                          {518, FormatId::Psd, u"psd", true, Lead::Psd, -1, -1},
-                                          {478, FormatId::Dwg, u"dwg", false, Lead::Dwg, -1, -1},
-                                          {479, FormatId::Dxf, u"dxf", false, Lead::Dxf, -1, -1},
-                                          {471, FormatId::Cgm, u"cgm", false, Lead::Cgm, -1, -1}};
+constexpr FilterRegistration imports[] = {
+    {TextId::Gem, FormatId::Gem, u"img", true, Lead::Gem},
+    {TextId::Hpgl, FormatId::Hpgl, u"hgl,hpgl", false, Lead::Hpgl},
+    {TextId::FlashPix, FormatId::FlashPix, u"fpx", true, Lead::FlashPix, 24},
+    {TextId::Pict, FormatId::Pict, u"pct", false, Lead::Pict},
+    {TextId::Drw, FormatId::Drw, u"drw", false, Lead::Drw},
+    {TextId::Wpg, FormatId::Wpg, u"wpg", true, Lead::Wpg},
+    {TextId::Photoshop, FormatId::Psd, u"psd", true, Lead::Psd, -1, -1},
+    {TextId::Dwg, FormatId::Dwg, u"dwg", false, Lead::Dwg, -1, -1},
+    {TextId::Dxf, FormatId::Dxf, u"dxf", false, Lead::Dxf, -1, -1},
+    {TextId::Cgm, FormatId::Cgm, u"cgm", false, Lead::Cgm, -1, -1}};
 
-constexpr FilterRegistration exports[] = {{485, FormatId::Gem, u"img", true, Lead::Gem, 0},
-                                          {483, FormatId::FlashPix, u"fpx", true, Lead::FlashPix, 0}};
+constexpr FilterRegistration exports[] = {
+    {TextId::Gem, FormatId::Gem, u"img", true, Lead::Gem, 0},
+    {TextId::FlashPix, FormatId::FlashPix, u"fpx", true, Lead::FlashPix, 0}};
 
 GUID IdentifyFile(const CString& path) {
     return GetGUIDFromLTType(Lead::Identify(ReadFileHead(path, Lead::headSize)));
@@ -70,8 +72,8 @@ Filter::ExportCaps FilterLeadTools::GetExportCaps() const {
 }
 
 CString FilterLeadTools::GetExportDialogTitle() const {
-    return guid == FormatId::FlashPix ? LoadLocalisedString(FilterText::FlashPixTitle)
-           : guid == FormatId::Gem    ? LoadLocalisedString(FilterText::GemTitle)
+    return guid == FormatId::FlashPix ? LoadLocalisedString(TextId::FlashPixTitle)
+           : guid == FormatId::Gem    ? LoadLocalisedString(TextId::GemTitle)
                                       : Filter::GetExportDialogTitle();
 }
 

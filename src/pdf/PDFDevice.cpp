@@ -3,6 +3,7 @@
 #include "src/pdf/PDFDevice.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
@@ -15,9 +16,7 @@ namespace {
 
 using ColourSpace = CompositeSettings::ColourSpace;
 
-constexpr size_t   longestMessage = 511;
-constexpr unsigned failureText = 562, longPageText = 456, lacksPartsText = 467, misplacedPageText = 461,
-                   otherHeightText = 450, foreignPasswordText = 481;
+constexpr size_t longestMessage = 511;
 
 // Printing conditions that go by name, and the profiles that stand for them
 constexpr std::pair<const char*, std::u16string_view> registeredIntents[] = {
@@ -51,12 +50,12 @@ bool CPDFException::GetErrorMessage(char16_t* buffer, unsigned size, unsigned* h
     if (helpContext)
         *helpContext = 0;
     if (buffer && size > 0)
-        buffer[Format(LoadLocalisedString(failureText), what()).copy(buffer, size - 1)] = 0;
+        buffer[Format(LoadLocalisedString(TextId::PdfFailed), what()).copy(buffer, size - 1)] = 0;
     return true;
 }
 
 void CPDFDevice::WarnOfOmission(std::string_view why) const {
-    OutputWarning(Format(LoadLocalisedString(lacksPartsText), why));
+    OutputWarning(Format(LoadLocalisedString(TextId::PdfLacksPart), why));
 }
 
 void CPDFDevice::TellOmissions() const {
@@ -123,7 +122,7 @@ bool CPDFDevice::Open(const CString& fileName, const CStringA& options) {
     if (!GetDocument().HasPassword()) // the host has left out OnPreOpen, or none is required
         GetSettings().SetPasswords(this);
     if (const int version = GetDocument().GetVersion(); version < 17 && GetDocument().HasForeignPassword())
-        OutputWarning(Format(LoadLocalisedString(foreignPasswordText), version % 10));
+        OutputWarning(Format(LoadLocalisedString(TextId::ForeignPassword), version % 10));
     return GetDocument().Open(fileName, options);
 }
 
@@ -239,17 +238,17 @@ void CPDFDevice::CheckPageSize() const {
         TCTraceError(FormatA("A PDF page has only %g x %g points: its units are 72000ths of an inch", size.cx,
                              size.cy));
     if (const double side = ConvertToPdf(std::max(page.Width(), page.Height())); side > longest)
-        OutputWarning(Format(LoadLocalisedString(longPageText), int(side)));
+        OutputWarning(Format(LoadLocalisedString(TextId::LongPage), int(side)));
 }
 
 void CPDFDevice::CheckPagePlace() const {
     if (isMoved)
         return;
     if (page.left != 0)
-        OutputWarning(Format(LoadLocalisedString(misplacedPageText), int(ConvertToPdf(page.left))));
+        OutputWarning(Format(LoadLocalisedString(TextId::MisplacedPage), int(ConvertToPdf(page.left))));
     const double paper = GetDocument().GetPageHeight(), drawn = ConvertToPdf(page.Height());
     if (std::abs(paper - drawn) >= 1) // what is drawn lies at the foot of the page
-        OutputWarning(Format(LoadLocalisedString(otherHeightText), ToInt(drawn), ToInt(paper)));
+        OutputWarning(Format(LoadLocalisedString(TextId::OtherPageHeight), ToInt(drawn), ToInt(paper)));
 }
 
 int CPDFDevice::GetPageNumber() const { return document ? document->GetPageNumber() : 0; }

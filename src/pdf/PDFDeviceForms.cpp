@@ -3,6 +3,7 @@
 #include "src/pdf/PDFDevice.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/codecs/Libraries.h"
 #include "src/bitmaps/LtBitmap.h"
 
@@ -47,15 +48,14 @@ int CPDFDevice::Remember(Handles& handles, const CString& name,
 }
 
 void CPDFDevice::AddField(const CString& name, const CRect& rect, const char* type, const CString& options) {
-    constexpr unsigned uprightText = 480;
-    constexpr int      quarter     = 9000;
-    const int          angle       = GetMapping().GetRotation().GetAngle().Get();
-    const bool         turns       = angle % quarter == 0;
+    constexpr int quarter = 9000;
+    const int     angle   = GetMapping().GetRotation().GetAngle().Get();
+    const bool    turns   = angle % quarter == 0;
     Attempt([&](TovixPDF::Document& file) {
         file.AddField(MapBox(rect, GetTrimOrigin()), name, type, ToUtf8(options),
                       turns ? angle / quarter : 0);
         if (!turns)
-            OutputWarning(Format(LoadLocalisedString(uprightText), name));
+            OutputWarning(Format(LoadLocalisedString(TextId::UprightField), name));
         return 0;
     });
 }

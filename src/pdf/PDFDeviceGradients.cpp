@@ -1,6 +1,7 @@
 // The PDF device: gradients as shadings, and fills that hold spot colours, each on its own plate
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/raster/Plane.h"
 #include "src/attributes/Brush.h"
 #include "src/bitmaps/CMYKBitmap.h"
@@ -19,8 +20,7 @@
 namespace TovixGDI {
 namespace {
 
-constexpr size_t   mostSpots         = 4; // in the bands of a gradient
-constexpr unsigned failedPictureText = 458;
+constexpr size_t mostSpots = 4; // in the bands of a gradient
 
 bool IsPaper(const CColour& colour) { return (colour.GetRGB() & 0xFFFFFF) == 0xFFFFFF; }
 
@@ -117,7 +117,7 @@ ColourList CPDFDevice::GetSpots(const CFill& fill) const {
             continue;
         auto spot = colour->NewAsUnlinked();
         spot->SetTint(0);
-        if (std::ranges::none_of(spots, [&](const auto& known) { return ShareAPlate(*known, *spot); }))
+        if (std::ranges::none_of(spots, [&](const auto& known) { return PrintsAs(*spot, *known); }))
             spots.push_back(std::move(spot));
     }
     return spots;
@@ -278,7 +278,7 @@ void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
         return drawn;
     });
     if (!picture.bitmap || !DrawPicture(picture, box, map))
-        OutputWarning(LoadLocalisedString(failedPictureText));
+        OutputWarning(LoadLocalisedString(TextId::PictureFailed));
 }
 
 // The bands come from a gradient whose ink tells the place along it.

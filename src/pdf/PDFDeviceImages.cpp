@@ -3,6 +3,7 @@
 #include "src/pdf/PDFDevice.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/pixels/PixelRows.h"
@@ -24,8 +25,7 @@ namespace {
 
 using Transparency = CompositeSettings::Transparency;
 
-constexpr double   unitsPerInch = 72000;
-constexpr unsigned coarseText = 457, failureText = 458;
+constexpr double unitsPerInch = 72000;
 
 // Pictures have the process inks, also where a spot colour is black.
 class PlateMode : public CDrawModeSepSpot {
@@ -209,7 +209,8 @@ void CPDFDevice::CheckBitmapWarnings(const CBitmap* bitmap, const CString& name,
     const int least = GetSettings().imageResWarning;
     if (const int dpi = RoundHalfUp(std::min(bitmap->Width() / inches.cx, bitmap->Height() / inches.cy));
         dpi < least)
-        OutputWarning(Format(LoadLocalisedString(coarseText), TCFileName(name).GetTitle(), dpi, least));
+        OutputWarning(
+            Format(LoadLocalisedString(TextId::CoarsePicture), TCFileName(name).GetTitle(), dpi, least));
 }
 
 CSize CPDFDevice::ResampleSize(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& transform,
@@ -409,7 +410,7 @@ bool CPDFDevice::DrawOver(const PlatedPicture& picture, const CRect& rect, const
 
 bool CPDFDevice::DrawRecolouredBitmap(const CBitmap& bitmap, Image image, const CColour* colour) {
     const Kernel::CPtr<CBitmap> grey = bitmap.IsMono() ? nullptr : MakeGreyCopy(bitmap);
-    if (!Check(grey || bitmap.IsMono(), failureText))
+    if (!Check(grey || bitmap.IsMono(), TextId::PictureFailed))
         return false;
     GetContent().GetEffects().overprint = WantOverprint(colour, false);
     image.options.spot                  = MakeSpotColour(colour);

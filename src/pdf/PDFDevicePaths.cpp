@@ -3,6 +3,7 @@
 #include "src/pdf/PDFDevice.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/geometry/Winding.h"
 #include "src/attributes/Brush.h"
@@ -17,6 +18,7 @@
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolidPressureHelper.h"
+#include "src/lines/PenLines.h"
 #include "src/lines/Step.h"
 #include "src/rendertree/output/OutputColours.h"
 
@@ -36,9 +38,8 @@ constexpr std::string_view blendModes[CPDFDevice::c_blendModeCount] = {
 // In PDF these are the process inks, and every plate and no plate.
 constexpr std::u16string_view reservedNames[] = {u"Cyan", u"Magenta", u"Yellow", u"Black", u"All", u"None"};
 
-constexpr size_t   mostDashes     = 8;
-constexpr unsigned manyDashesText = 453, lostSpotText = 454, manySpotsText = 539;
-constexpr double   clipFlatness = 10;
+constexpr size_t mostDashes   = 8;
+constexpr double clipFlatness = 10;
 
 // Does a level or upright line lead straight on through the middle point?
 bool LiesOnTheWay(CPoint before, CPoint point, CPoint after) {
@@ -55,23 +56,6 @@ bool LiesInALine(std::span<const CPoint> points) {
     const auto other = std::ranges::find_if(points, [&](CPoint point) { return point != points[0]; });
     return std::all_of(other, points.end(),
                        [&](CPoint point) { return T2DWinding::Cross(points[0], *other, point) == 0; });
-}
-
-// How much of an open line to leave out at its end, in the units of its dashes: one more dash that has hardly
-// begun. It comes of rounding, and our own dashes let the gap run on to the end then.
-double GetStrayDash(std::span<const double> dashes, double length) {
-    constexpr double trace  = 0.02; // readers round otherwise
-    const double     period = std::accumulate(dashes.begin(), dashes.end(), 0.0);
-    if (!(period > trace && length > period / 2))
-        return 0;
-    double into = std::fmod(length + trace, period * double(1 + dashes.size() % 2));
-    for (size_t i = 0;; into -= dashes[i++ % dashes.size()]) {
-        const double gapBefore = dashes[(i + dashes.size() - 1) % dashes.size()];
-        if (i % 2 == 0 && into <= gapBefore / 10 + trace)
-            return into;
-        if (into <= dashes[i % dashes.size()])
-            return 0;
-    }
 }
 
 } // namespace
@@ -176,7 +160,7 @@ Type CPDFDevice::GetBrushPenAction(const CGDIBrush& inside, const CGDIPen& outli
 bool CPDFDevice::IsSupportedBlendMode(int mode) const {
     return mode == Fill::Normal ||
            (GetViewerVersion() >= 5 && !BlendsOtherPlates(GetDrawMode(), Fill::BlendMode(mode)) &&
-            size_t(GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode))) < std::size(blendModes));
+            Fill::IsStandard(GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode))));
 }
 
 bool CPDFDevice::IsSupportedExtendedFill(const CGDIBrush* inside) const {
@@ -204,11 +188,11 @@ void CPDFDevice::CheckPaintWarnings(const CGDIBrush* inside, const CGDIPen* outl
 }
 
 void CPDFDevice::WarnOfSpot(const CColour* colour) const {
-    OutputWarning(Format(LoadLocalisedString(lostSpotText), colour->GetName()));
+    OutputWarning(Format(LoadLocalisedString(TextId::SpotColourLost), colour->GetName()));
 }
 
 void CPDFDevice::WarnOfManySpots(const CColour* colour) const {
-    OutputWarning(Format(LoadLocalisedString(manySpotsText), colour->GetName(), GetMostPlates()));
+    OutputWarning(Format(LoadLocalisedString(TextId::ManySpotColours), colour->GetName(), GetMostPlates()));
 }
 
 // ---- Colours
@@ -349,9 +333,8 @@ std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, 
 // ---- The state of a path
 
 void CPDFDevice::ApplyBlendMode(int mode) {
-    const int  through = GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode));
-    const bool known =
-        size_t(through) < std::size(blendModes) && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
+    const Fill::BlendMode through = GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode));
+    const bool            known   = Fill::IsStandard(through) && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
     GetContent().GetEffects().blendMode = blendModes[known ? through : Fill::Normal];
 }
 
@@ -389,7 +372,7 @@ void CPDFDevice::ApplyLineStyle(double scale) {
         for (size_t i = 0; !segments.empty() && i < std::clamp<size_t>(segments.size(), 2, mostDashes); ++i)
             line.dashes.push_back(segments[std::min(i, segments.size() - 1)] * line.width / 100);
         if (segments.size() > mostDashes)
-            OutputWarning(Format(LoadLocalisedString(manyDashesText), segments.size(), mostDashes));
+            OutputWarning(Format(LoadLocalisedString(TextId::ManyDashes), segments.size(), mostDashes));
     }
     GetContent().SetLine(line);
 }

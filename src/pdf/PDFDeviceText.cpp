@@ -3,6 +3,7 @@
 #include "src/pdf/PDFDevice.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/common/Registry.h"
 #include "platform/fonts/Embedding.h"
 #include "platform/fonts/SymbolFont.h"
@@ -18,8 +19,6 @@ namespace TovixGDI {
 namespace {
 
 using Encoding = TovixPDF::Document::Encoding;
-
-constexpr unsigned noStyleText = 452, noEmbeddingText = 21022;
 
 bool IsLevel(const CGDIFont* font) {
     return font && font->lfEscapement == 0 && font->lfOrientation == 0 && font->lfWidth >= 0;
@@ -56,7 +55,7 @@ bool CPDFDevice::GetPostscriptFontFiles(const CString& fontName, CString& metric
 
 void CPDFDevice::AddToUPRFile(const CFontInfo& info) const {
     if (CString metrics, outlines; GetPostscriptFontFiles(info.name, metrics, outlines))
-        GetDocument().SetParameter("FontOutline", ToUtf8(info.name + u"==" + outlines));
+        GetDocument().SetParameter(TovixPDF::Key::FontOutline, ToUtf8(info.name + u"==" + outlines));
 }
 
 const TovixFonts::FontSize* CPDFDevice::FindFontInfo(const LOGFONTW& font) const {
@@ -73,13 +72,13 @@ void CPDFDevice::CheckFontWarnings(const CGDIFont* font) const {
     const TovixFonts::FontSize& size  = lastFont->second;
     if (found) {
         if (TovixFonts::GetProgram(size.face) == TovixFonts::Program::Unfit)
-            OutputWarning(Format(LoadLocalisedString(noEmbeddingText), size.face->fullName));
+            OutputWarning(Format(LoadLocalisedString(TextId::FontNotEmbedded), size.face->fullName));
     } else if (size.face->engine) { // else no font is installed, which whoever draws text is told
         TEXTMETRICW style{};
         style.tmWeight = size.bolden != 0 ? FW_BOLD : size.face->weight;
         style.tmItalic = size.slant != 0 || size.face->italic;
         OutputWarning(
-            Format(LoadLocalisedString(noStyleText), size.face->family, GetAttributesString(style)));
+            Format(LoadLocalisedString(TextId::NoSuchStyle), size.face->family, GetAttributesString(style)));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "src/pdf/PDFRenderTreeVisitor.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "src/pdf/PDFDevice.h"
 #include "src/rendertree/RenderTree.h"
 #include "src/rendertree/output/OutputColours.h"
@@ -56,9 +57,8 @@ void PDFRenderTreeVisitor::VisitLayer(const TreeNodeLayer* layer) {
 }
 
 void PDFRenderTreeVisitor::OnError(int code) {
-    constexpr unsigned abandonedText = 521;
     DeviceRenderTreeVisitor::OnError(code);
-    pdf->OutputWarning(LoadLocalisedString(abandonedText));
+    pdf->OutputWarning(LoadLocalisedString(TextId::PageAbandoned));
 }
 
 } // namespace TovixGDI

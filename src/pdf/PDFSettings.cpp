@@ -1,29 +1,29 @@
 #include "src/pdf/PDFSettings.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/FileName.h"
 #include "src/pdf/PDFDevice.h"
 #include "src/winmetafile/SummaryInformation.h"
 
 namespace TovixGDI {
-namespace {
 
-constexpr unsigned firstVersionText = 7171, openScriptText = 7166, closeScriptText = 7167,
-                   openToAllText = 468, permitsAllText = 470;
-
-} // namespace
-
+namespace Key = TovixPDF::Key;
 TOVIX_CLASS_IMPL(PDFSettings, nullptr, 0)
 
-const PDFSettings::OpenModeDetails PDFSettings::m_OpenModeDetails[] = {
-    {"", 7148},           {"none", 7161},       {"bookmarks", 7162},
-    {"thumbnails", 7163}, {"fullscreen", 7164}, {"layers", 7165}};
+const PDFSettings::OpenModeDetails PDFSettings::m_OpenModeDetails[] = {{"", TextId::Default},
+                                                                       {"none", TextId::NoPanel},
+                                                                       {"bookmarks", TextId::Bookmarks},
+                                                                       {"thumbnails", TextId::Thumbnails},
+                                                                       {"fullscreen", TextId::FullScreen},
+                                                                       {"layers", TextId::Layers}};
 
 const PDFSettings::TransitionDetails PDFSettings::m_TransitionDetails[] = {
-    {"", 7148},     {"replace", 7154},  {"blinds", 7149},  {"box", 7150},
-    {"wipe", 7151}, {"dissolve", 7152}, {"glitter", 7153}, {"fly", 7155},
-    {"push", 7156}, {"cover", 7157},    {"uncover", 7158}, {"fade", 7159}};
+    {"", TextId::Default},        {"replace", TextId::Replace}, {"blinds", TextId::Blinds},
+    {"box", TextId::Box},         {"wipe", TextId::Wipe},       {"dissolve", TextId::Dissolve},
+    {"glitter", TextId::Glitter}, {"fly", TextId::Fly},         {"push", TextId::Push},
+    {"cover", TextId::Cover},     {"uncover", TextId::Uncover}, {"fade", TextId::Fade}};
 
 PDFSettings::PDFSettings(bool forWeb) : PDFSettings({}, {}, 0, forWeb) {}
 
@@ -81,7 +81,8 @@ void PDFSettings::ValidateSettings() {
 }
 
 CString PDFSettings::PDFVersion(PdfVersion version) {
-    return version >= Pdf13 && version <= PdfX3 ? LoadLocalisedString(firstVersionText + version) : CString();
+    return version >= Pdf13 && version <= PdfX3 ? LoadLocalisedString(TextId::FirstPdfVersion + int(version))
+                                                : CString();
 }
 
 int PDFSettings::GetAcrobatVersion(int version) {
@@ -128,11 +129,11 @@ CString PDFSettings::GetTransitionAsUserString(Transition kind) const {
 }
 
 const CString& PDFSettings::GetSlideshowOpenJS() {
-    return slideshowOpenScript = Format(LoadLocalisedString(openScriptText), loop ? "true" : "false");
+    return slideshowOpenScript = Format(LoadLocalisedString(TextId::SlideshowOpens), loop ? "true" : "false");
 }
 
 const CString& PDFSettings::GetSlideshowCloseJS() {
-    return slideshowCloseScript = LoadLocalisedString(closeScriptText);
+    return slideshowCloseScript = LoadLocalisedString(TextId::SlideshowCloses);
 }
 
 void PDFSettings::PreparePrintInfo(CDocPrintInfoBase* info) const {
@@ -152,9 +153,9 @@ void PDFSettings::PreparePrintInfo(CDocPrintInfoBase* info) const {
 void PDFSettings::SetVersion(CPDFDevice* device) const {
     constexpr const char* versions[] = {"1.3", "1.4", "1.5"};
     constexpr const char* levels[]   = {"PDF/X-1:2001", "PDF/X-1a:2001", "PDF/X-3:2002"};
-    device->SetPDFParameter("compatibility",
+    device->SetPDFParameter(Key::Compatibility,
                             size_t(pdfVersion) < std::size(versions) ? versions[pdfVersion] : "1.7");
-    device->SetPDFParameter("pdfx", IsPDFX() ? levels[pdfVersion - PdfX1] : "none");
+    device->SetPDFParameter(Key::PdfX, IsPDFX() ? levels[pdfVersion - PdfX1] : "none");
 }
 
 void PDFSettings::OnPreOpen(CPDFDevice* device) const {
@@ -162,10 +163,10 @@ void PDFSettings::OnPreOpen(CPDFDevice* device) const {
         return;
     SetVersion(device);
     if (requirePassword ? IsPDFX() : !password.empty())
-        device->OutputWarning(LoadLocalisedString(openToAllText));
+        device->OutputWarning(LoadLocalisedString(TextId::OpenToAll));
     if (requireMasterPassword ? IsPDFX()
                               : !masterPassword.empty() || noPrint || noModify || noCopy || noAnnotations)
-        device->OutputWarning(LoadLocalisedString(permitsAllText));
+        device->OutputWarning(LoadLocalisedString(TextId::PermitsAll));
     SetPasswords(device);
 }
 
@@ -175,10 +176,10 @@ void PDFSettings::SetPasswords(CPDFDevice* device) const {
     if ((requirePassword && password.empty()) || (requireMasterPassword && masterPassword.empty()))
         device->GetHandle()->Fail(TovixPDF::ValueError, "A password is required, but there is none");
     if (requirePassword)
-        device->SetPDFParameter("userpassword", password);
+        device->SetPDFParameter(Key::UserPassword, password);
     if (requireMasterPassword) {
-        device->SetPDFParameter("masterpassword", masterPassword);
-        device->SetPDFParameter("permissions",
+        device->SetPDFParameter(Key::MasterPassword, masterPassword);
+        device->SetPDFParameter(Key::Permissions,
                                 Format(u"%s%s%s%s", noAnnotations ? "noannots" : "", noCopy ? " nocopy" : "",
                                        noPrint ? " noprint" : "", noModify ? " nomodify" : ""));
     }
@@ -202,18 +203,18 @@ void PDFSettings::OnPostOpen(CPDFDevice* device, const CSummaryInformation* summ
             if (!text->empty())
                 device->SetPDFInfo(key, *text);
     device->SetPDFInfo("Trapped", "False");
-    device->SetPDFValue("compress", 9);
-    device->SetPDFParameter("warning", "false");
-    device->SetPDFParameter("fontwarning", "false");
-    device->SetPDFValue("subsetminsize", 1);
+    device->SetPDFValue(Key::Compress, 9);
+    device->SetPDFParameter(Key::Warning, "false");
+    device->SetPDFParameter(Key::FontWarning, "false");
+    device->SetPDFValue(Key::SubsetMinSize, 1);
     if (!subsetFonts && !IsPDFX())
-        device->SetPDFParameter("autosubsetting", "false");
+        device->SetPDFParameter(Key::AutoSubsetting, "false");
     else
-        device->SetPDFValue("subsetlimit", subsetLimit);
+        device->SetPDFValue(Key::SubsetLimit, subsetLimit);
     if (openPageFull)
-        device->SetPDFParameter("openaction", "fitpage");
+        device->SetPDFParameter(Key::OpenAction, "fitpage");
     if (openPageWidth)
-        device->SetPDFParameter("openaction", "fitwidth");
+        device->SetPDFParameter(Key::OpenAction, "fitwidth");
 }
 
 } // namespace TovixGDI

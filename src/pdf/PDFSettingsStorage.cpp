@@ -24,8 +24,8 @@ constexpr std::u16string_view customMark = u"#custom#";
 constexpr auto                kept       = std::nullopt;
 
 // A setting in property trees and in the user's settings. Unless it is told otherwise, it has the same name
-// and the same default in both.
-template <class Class, class T>
+// and the same default in both. The owner is the base that declares it.
+template <class Class, class T, class Owner = Class>
 struct Setting {
     using Property = TovixFields::Field<Class, T>;
 
@@ -73,12 +73,30 @@ struct Setting {
     std::optional<T> absent; // none: the member stays as it is
 };
 
+struct Anything {
+    template <class T>
+    operator T() const;
+};
+
+// Of a struct without a constructor
+template <class Struct, class... Found>
+constexpr int CountMembers() {
+    if constexpr (requires { Struct{Found()..., Anything()}; })
+        return CountMembers<Struct, Found..., Anything>();
+    else
+        return sizeof...(Found);
+}
+
 template <class Class>
 class Table {
 public:
-    template <class... Types>
-    Table(Setting<Class, Types>&&... settings)
-        : properties(TovixFields::Field<Class, Types>(settings.property)...), values{Value(settings)...} {}
+    template <class... Types, class... Owners>
+    Table(Setting<Class, Types, Owners>&&... settings)
+        : properties(TovixFields::Field<Class, Types>(settings.property)...), values{Value(settings)...} {
+        static_assert(std::is_same_v<Class, PDFImageSettings> ||
+                          (std::is_same_v<Owners, PDFOptions> + ...) == CountMembers<PDFOptions>(),
+                      "An option that has no row is lost");
+    }
 
     // In the user's settings
     void Save(TCRegistry& registry, const std::string& section, const Class& object,
@@ -99,8 +117,8 @@ public:
 
 private:
     struct Value {
-        template <class T>
-        explicit Value(const Setting<Class, T>& setting) : name(setting.name) {
+        template <class T, class Owner>
+        explicit Value(const Setting<Class, T, Owner>& setting) : name(setting.name) {
             save = [=](TCRegistry& registry, const char* section, const char* under, const Class& object) {
                 setting.Save(registry, section, under, object.*setting.member);
             };
@@ -177,7 +195,7 @@ bool LoadVersion(IClassProperty* node, const char* key, int& version) {
 // ---- All settings, in the order of the tree
 
 template <class Base, class T>
-Setting<PDFSettings, T> Own(T Base::*member, const char* key, std::type_identity_t<T> fallback = {}) {
+Setting<PDFSettings, T, Base> Own(T Base::*member, const char* key, std::type_identity_t<T> fallback = {}) {
     return {member, key, fallback};
 }
 

@@ -1,5 +1,6 @@
 #include "src/photoeditor/LumvexFilter.h"
 
+#include "platform/base/TextIds.h"
 #include "platform/objects/CompressionArchive.h"
 #include "src/filters/FormatIds.h"
 #include "src/filters/Registration.h"
@@ -94,7 +95,7 @@ void FilterLumvex::GetPreviewFromArchive(const CString& path, Previews& previews
 }
 
 void LumvexRegisterFilters(FilterManager* manager) {
-    static constexpr FilterRegistration table[] = {{502, FormatId::Lumvex, u"lvx", true}};
+    static constexpr FilterRegistration table[] = {{TextId::Lumvex, FormatId::Lumvex, u"lvx", true}};
     RegisterFilterTable(*manager, Filter::ImportFilter, table, MakeFilter<FilterLumvex>);
 }
 

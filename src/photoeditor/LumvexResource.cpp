@@ -1,6 +1,7 @@
 #include "src/photoeditor/LumvexResource.h"
 
 #include "platform/base/Host.h"
+#include "platform/base/TextIds.h"
 #include "platform/objects/Archive.h"
 #include "src/filters/FilterManager.h"
 #include "src/photoeditor/FlatPicture.h"
@@ -108,14 +109,14 @@ bool LumvexResource::UpdateLinked() {
 }
 
 bool LumvexResource::OfferConversion() {
-    constexpr unsigned question = 18, failure = 19;
-    constexpr int      yesNoQuestion = 0x24, error = 0x10;
+    constexpr int yesNoQuestion = 0x24, error = 0x10;
     if (FilterManager::IsQuietMode() || !fileName.IsRegularFile() || !IsCorrectLumvexInstalled())
         return false;
-    if (AfxMessageBox(LoadLocalisedString(question), yesNoQuestion, question) == IDYES) {
+    if (AfxMessageBox(LoadLocalisedString(TextId::ConvertLumvex), yesNoQuestion, TextId::ConvertLumvex) ==
+        IDYES) {
         if (SaveResourceAsNewFormat())
             return true;
-        AfxMessageBox(LoadLocalisedString(failure), error, failure);
+        AfxMessageBox(LoadLocalisedString(TextId::LumvexNotConverted), error, TextId::LumvexNotConverted);
     }
     userCancelled = true;
     return false;

@@ -8,8 +8,6 @@
 namespace TovixGDI::lanes {
 namespace {
 
-constexpr bool IsSeparable(Fill::BlendMode mode) { return mode < Fill::Hue || mode > Fill::Erase; }
-
 // ---- Separable modes: each channel by itself
 
 TOVIX_INLINE Ints BlendScreen(Ints backdrop, Ints source) {
@@ -43,7 +41,7 @@ TOVIX_INLINE Ints BlendExclusion(Ints backdrop, Ints source) {
 
 template <Fill::BlendMode mode>
 TOVIX_INLINE Ints BlendChannel(Ints backdrop, Ints source) {
-    static_assert(IsSeparable(mode));
+    static_assert(Fill::IsSeparable(mode));
     switch (int(mode)) {
     case Fill::Darken:
         return Min(backdrop, source);

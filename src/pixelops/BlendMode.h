@@ -26,6 +26,17 @@ enum BlendMode : int {
 
 constexpr int BlendModeCount = 17;
 
+// Output devices know these, and get what has another one as a picture.
+constexpr bool IsStandard(BlendMode mode) { return mode >= Normal && mode <= Luminosity; }
+
+// Each channel by itself. The others need the colour as a whole.
+constexpr bool IsSeparable(BlendMode mode) { return mode < Hue || mode > Luminosity; }
+
+// On the plate of a spot colour the others are Normal (ISO 32000-1, 11.7.4.2).
+constexpr bool WorksOnOneInk(BlendMode mode) {
+    return IsSeparable(mode) && mode != Difference && mode != Exclusion;
+}
+
 // A number from a file or a host as a mode: what names none is Normal.
 constexpr BlendMode ValidBlendMode(int mode) {
     return mode >= 0 && mode < BlendModeCount ? BlendMode(mode) : Normal;

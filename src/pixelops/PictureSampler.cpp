@@ -4,6 +4,7 @@
 #include "platform/pixels/PixelStore.h"
 #include "platform/raster/ResamplePart.h"
 #include "platform/raster/Sampler.h"
+#include "src/pixelops/ReducedCopies.h"
 
 #include <cmath>
 #include <cstring>
@@ -235,21 +236,28 @@ bool PictureSampler::ResampleToPlacedSize() {
     if (!(width * height <= std::max(mostResampledPixels, double(source.width) * source.height)))
         return false;
 
-    const bool    plain = IsPlain(source) && !options.keyColour;
-    const CSize   size{int(width), int(height)};
-    const HBITMAP copy =
-        PixelStore::Make(size.cx, size.cy, plain ? source.layout : GetPlainLayout(source.layout));
-    if (!copy || !ResamplePart(*copy, {}, size, {source.width, source.height}, [&](const CRect& part) {
+    const bool  plain = IsPlain(source) && !options.keyColour;
+    const CSize size{int(width), int(height)};
+    const auto  make = [&] {
+        const HBITMAP copy =
+            PixelStore::Make(size.cx, size.cy, plain ? source.layout : GetPlainLayout(source.layout));
+        const auto read = [&](const CRect& part) {
             return plain ? GetPart(source, part) : CopyAsPlain(part);
-        }))
+        };
+        if (!copy || !ResamplePart(*copy, {}, size, {source.width, source.height}, read))
+            return View();
+        copy->alphaCounts = HasTransparency();
+        return View(*copy);
+    };
+    const View copy = plain ? GetReducedCopy(source, {size, {{}, size}}, make) : make();
+    if (copy.IsEmpty())
         return false;
 
     const double xScale = width / source.width, yScale = height / source.height;
-    at                = {at.u * xScale,          at.v * yScale,       at.uPerColumn * xScale,
-                         at.vPerColumn * yScale, at.uPerRow * xScale, at.vPerRow * yScale};
-    copy->alphaCounts = HasTransparency();
-    source            = *copy;
-    options.smooth    = at.uPerRow != 0 || at.vPerColumn != 0;
+    at             = {at.u * xScale,          at.v * yScale,       at.uPerColumn * xScale,
+                      at.vPerColumn * yScale, at.uPerRow * xScale, at.vPerRow * yScale};
+    source         = copy;
+    options.smooth = at.uPerRow != 0 || at.vPerColumn != 0;
     options.keyColour.reset();
     options.keyIndex.reset();
     paletteColours.clear();

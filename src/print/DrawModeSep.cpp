@@ -2,8 +2,9 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
-#include "platform/objects/PropertyHelpers.h"
+#include "platform/objects/Fields.h"
 #include "platform/pixels/Greys.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Dib.h"
@@ -23,18 +24,15 @@
 namespace TovixGDI {
 namespace {
 
-enum TextId : unsigned { GenericText = 8, ProcessText, SpotText, FirstInkText, InkLettersText = 15 };
-
 constexpr const char* usualDot = "/ppDefDot";
 constexpr const char* footer =
     "tovixdict begin\n/ppsepmode 0 def\n/ppminc 0 def\n/ppyinm 0 def\nend %tovixdict\n";
 constexpr const char* mixingLines = "/ppminc 50.000000 def\n/ppyinm 30.000000 def\n";
 
-constexpr const char* inkOverPrintKeys[] = {"CyanOverPrint", "MagentaOverPrint", "YellowOverPrint",
-                                            "BlackOverPrint"};
-constexpr const char* referenceKeys[]    = {"CMYKSolidBlack", "RGBBlack",      "MonoBlack",
-                                            "CMYKPureBlack",  "CYMKSolidCyan", "CMYKSolidMagenta",
-                                            "CMYKSolidYellow"};
+constexpr const char* inkNames[]      = {"Cyan", "Magenta", "Yellow", "Black"};
+constexpr const char* referenceKeys[] = {"CMYKSolidBlack", "RGBBlack",      "MonoBlack",
+                                         "CMYKPureBlack",  "CYMKSolidCyan", "CMYKSolidMagenta",
+                                         "CMYKSolidYellow"};
 
 // Anything else would be run as a program.
 bool IsPlainName(std::string_view text) {
@@ -45,12 +43,6 @@ bool IsPlainName(std::string_view text) {
 }
 
 bool IsRegistration(const CColour* colour) { return colour && colour->IsRegistration(); }
-
-// Does the colour print on the plate of the other one? That may be no spot colour, and then its value tells.
-bool PrintsAs(const CColour& colour, const CColour& ofPlate) {
-    return ofPlate.IsSpotColour() ? colour.IsSpotColour() && ShareAPlate(colour, ofPlate)
-                                  : ofPlate.EqualColour(&colour);
-}
 
 bool IsGivenInInks(const CColour* recolour) {
     return recolour && (recolour->IsKindOf(CCMYKColour::GetThisClass()) || recolour->IsRegistration());
@@ -78,6 +70,34 @@ int StrengthOfInks(DWORD kymc, const CColour* colour, int shade, const CGDIColou
     return int(TovixPixels::StrengthOf(CyanOf(kymc), MagentaOf(kymc), YellowOf(kymc), BlackOf(kymc)));
 }
 
+// ---- What is stored otherwise than it is held
+
+bool SaveDot(IClassProperty* node, const char* key, const std::string& procedure) {
+    CP_SaveTypeDefault(node, key, FromCodePage(procedure, 0));
+    return true;
+}
+
+bool LoadDot(IClassProperty* node, const char* key, std::string& procedure) {
+    CString stored = FromCodePage(procedure, 0);
+    CP_LoadTypeDefault(node, key, stored);
+    procedure = ToCodePage(stored, 0);
+    return true;
+}
+
+using InkFlags = std::array<bool, 4>;
+
+bool SaveInkFlags(IClassProperty* node, const char* key, const InkFlags& flags) {
+    for (size_t ink = 0; ink < flags.size(); ++ink)
+        CP_SaveTypeDefault(node, (std::string(inkNames[ink]) + key).c_str(), flags[ink]);
+    return true;
+}
+
+bool LoadInkFlags(IClassProperty* node, const char* key, InkFlags& flags) {
+    for (size_t ink = 0; ink < flags.size(); ++ink)
+        CP_LoadTypeDefault(node, (std::string(inkNames[ink]) + key).c_str(), flags[ink]);
+    return true;
+}
+
 void SetInks(DWORD kymc, BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black) {
     *cyan    = CyanOf(kymc);
     *magenta = MagentaOf(kymc);
@@ -95,7 +115,7 @@ TOVIX_CLASS_IMPL(CDrawModeSepSpot, CDrawModeSep::GetThisClass(), colourClassSche
 
 CDrawModeSep::CDrawModeSep(double screenAngle, double lines)
     : angle(screenAngle), resolution(lines > 0 ? lines : 0), dotProcedure(usualDot) {
-    name = LoadLocalisedString(GenericText);
+    name = LoadLocalisedString(TextId::GenericPlate);
     references.push_back(std::make_unique<CCMYKColour>(0xFFFFFFFF));
     references.push_back(std::make_unique<CRGBColour>(0));
     references.push_back(std::make_unique<CMonoColour>(BYTE(0)));
@@ -169,15 +189,22 @@ std::string CDrawModeSep::GetScreenLine() const {
                    IsPlainName(dotProcedure) ? dotProcedure.c_str() : usualDot);
 }
 
+const TovixFields::List<CDrawModeSep>& CDrawModeSep::Fields() {
+    using TovixFields::Field;
+    using Mode = CDrawModeSep;
+    static const TovixFields::List<Mode> list{
+        Field(&Mode::overPrintColours, "OverPrintColours").Stored(SaveColours, LoadColours),
+        Field(&Mode::angle, "Angle"),
+        Field(&Mode::resolution, "Resolution"),
+        Field(&Mode::dotProcedure, "DotProc").Stored(SaveDot, LoadDot),
+        Field(&Mode::inkOverPrints, "OverPrint").Stored(SaveInkFlags, LoadInkFlags),
+        Field(&Mode::overPrint, "IsOverPrint")};
+    return list;
+}
+
 bool CDrawModeSep::GetProperties(IClassProperty* node) const {
     CDrawMode::GetProperties(node);
-    SaveColours(node, "OverPrintColours", overPrintColours);
-    CP_SaveTypeDefault(node, "Angle", angle);
-    CP_SaveTypeDefault(node, "Resolution", resolution);
-    CP_SaveTypeDefault(node, "DotProc", FromCodePage(dotProcedure, 0));
-    for (int ink = 0; ink < 4; ++ink)
-        CP_SaveTypeDefault(node, inkOverPrintKeys[ink], inkOverPrints[ink]);
-    CP_SaveTypeDefault(node, "IsOverPrint", overPrint);
+    Fields().Save(node, *this);
     for (size_t i = 0; i < references.size(); ++i)
         CP_SaveObject(node, referenceKeys[i], references[i]);
     return true;
@@ -185,15 +212,7 @@ bool CDrawModeSep::GetProperties(IClassProperty* node) const {
 
 bool CDrawModeSep::SetProperties(IClassProperty* node) {
     CDrawMode::SetProperties(node);
-    LoadColours(node, "OverPrintColours", overPrintColours);
-    CP_LoadTypeDefault(node, "Angle", angle);
-    CP_LoadTypeDefault(node, "Resolution", resolution);
-    CString dot = FromCodePage(dotProcedure, 0);
-    CP_LoadTypeDefault(node, "DotProc", dot);
-    dotProcedure = ToCodePage(dot, 0);
-    for (int ink = 0; ink < 4; ++ink)
-        CP_LoadTypeDefault(node, inkOverPrintKeys[ink], inkOverPrints[ink]);
-    CP_LoadTypeDefault(node, "IsOverPrint", overPrint);
+    Fields().Load(node, *this);
     for (size_t i = 0; i < references.size(); ++i)
         CP_LoadObject(node, referenceKeys[i], references[i]);
     return true;
@@ -203,8 +222,8 @@ bool CDrawModeSep::SetProperties(IClassProperty* node) {
 
 CDrawModeSepCMYK::CDrawModeSepCMYK(SepColour ink, double screenAngle, double lines)
     : CDrawModeSep(screenAngle, lines), plate(ink) {
-    const CString letters = LoadLocalisedString(InkLettersText);
-    name      = LoadLocalisedString(ProcessText) + LoadLocalisedString(FirstInkText + GetInkIndex());
+    const CString letters = LoadLocalisedString(TextId::InkLetters);
+    name = LoadLocalisedString(TextId::ProcessPlate) + LoadLocalisedString(TextId::FirstInk + GetInkIndex());
     printName = letters.substr(std::min<size_t>(GetInkIndex(), letters.size()), 1);
 }
 
@@ -374,7 +393,7 @@ CDrawModeSepSpot::CDrawModeSepSpot() : spot(std::make_unique<CCMYKColour>(0x0000
 CDrawModeSepSpot::CDrawModeSepSpot(const CColour& colour, double screenAngle, double lines)
     : CDrawModeSep(screenAngle, lines), spot(colour.Clone()) {
     printName = colour.GetColourName();
-    name      = LoadLocalisedString(SpotText) + u" " + printName;
+    name      = LoadLocalisedString(TextId::SpotPlate) + u" " + printName;
 }
 
 CDrawModeSepSpot::CDrawModeSepSpot(const CDrawModeSepSpot& other)

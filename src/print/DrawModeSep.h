@@ -5,6 +5,7 @@
 #pragma once
 
 #include "platform/objects/EnumNames.h"
+#include "platform/objects/FieldsFwd.h"
 #include "src/colour/DrawModes.h"
 
 #include <array>
@@ -48,6 +49,8 @@ protected:
     std::string GetScreenLine() const;
 
 private:
+    static const TovixFields::List<CDrawModeSep>& Fields();
+
     ColourList          overPrintColours;
     double              angle, resolution;
     std::string         dotProcedure;

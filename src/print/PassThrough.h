@@ -7,7 +7,6 @@ class CDC;
 
 namespace TovixGDI {
 
-constexpr unsigned    pictureFailedText = 458;
 constexpr const char* plainInksText =
     "A plate without a colour manager: RGB colours get the inks of a plain formula";
 

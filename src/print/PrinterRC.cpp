@@ -3,6 +3,7 @@
 #include "platform/base/Host.h"
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/common/Registry.h"
 #include "platform/gdi/DeviceContext.h"
@@ -25,9 +26,8 @@
 namespace TovixGDI {
 namespace {
 
-constexpr int      usualRasterDpi = 150, usualThreshold = 250;
-constexpr unsigned cannotStretchText = 16, lostGroundText = 540;
-constexpr int      yesOrNoWithWarning = 0x34;
+constexpr int usualRasterDpi = 150, usualThreshold = 250;
+constexpr int yesOrNoWithWarning = 0x34;
 
 TovixDC::Caps GetCapsOf(const CDC& dc) {
     const auto pair = [&](int x, int y) { return CSize(dc.GetDeviceCaps(x), dc.GetDeviceCaps(y)); };
@@ -209,7 +209,7 @@ bool CPrinterRC::GetDCInfo() {
         return false;
     device->GetDCInfo();
     return device->CanStretchDIBit() ||
-           AfxMessageBox(LoadLocalisedString(cannotStretchText), yesOrNoWithWarning) == IDYES;
+           AfxMessageBox(LoadLocalisedString(TextId::CannotStretch), yesOrNoWithWarning) == IDYES;
 }
 
 // ---- Passes
@@ -285,7 +285,7 @@ void CPrinterRC::WarnOfLostGround() const {
                std::ranges::any_of(earlier, [&](const CRect& rect) { return HidesEarlier(rect, onDevice); });
     });
     if (lost)
-        GetDevice()->OutputWarning(LoadLocalisedString(lostGroundText));
+        GetDevice()->OutputWarning(LoadLocalisedString(TextId::LostGround));
 }
 
 void CPrinterRC::Render(CRenderer* given) {
@@ -503,7 +503,7 @@ void CPrinterRC::OutputDirect(bool eps, const CRect& placement, const CRect& box
         const bool sent = send(*GetPrinterDevice());
         if (eps)
             pass.EndEps();
-        GetDevice()->Check(sent, pictureFailedText);
+        GetDevice()->Check(sent, TextId::PictureFailed);
     };
     DrawAsObject(
         [&] { ToMode({.kind = PrintedCall::Direct, .rect = GetExtent(placement), .print = print}); });

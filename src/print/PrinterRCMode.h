@@ -233,7 +233,7 @@ private:
     void        Stroke(const PrintedCall&);
     void        StrokeAsPolygons(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
     bool        StrokeFinely(const PrintedCall&); // false: it takes polygons
-    void        StrokeOnDevice(const T2DPolyDblCurve&, double width);
+    void        StrokeOnDevice(T2DPolyDblCurve, double width, std::vector<double> dashes = {});
     bool        CanDrawWithDevicePen(const CGDIPen&) const;
 
     T2DPolyPolygon  GetMiddleLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed) const;

@@ -1,5 +1,6 @@
 // The pass that prints: which way a call goes, and fills and lines
 
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Objects.h"
@@ -51,6 +52,34 @@ bool IsPlain(const CGDIPen& pen) {
     const CLineStyle& style = *pen.GetLineStyle();
     return !pen.HasLineEnds() && style.IsMultiStyleNone() && style.IsOnPath() && !style.HasTaper() &&
            pen.GetFill()->IsSolid();
+}
+
+// Round dots without length, which the device makes of a pen. As outlines they would have dozens of corners
+// each.
+bool HasRoundDots(const CLineStyle& style) {
+    constexpr size_t  mostDashes = 8; // that all devices take
+    const auto* const dashed     = dynamic_cast<const CLineStyleDashed*>(&style);
+    return dashed && style.GetLineCap() == CLineStyle::Round && dashed->HasDots() &&
+           dashed->GetSegmentSpacing().size() <= mostDashes;
+}
+
+std::vector<double> GetPenDashes(const CLineStyle& style, double width) {
+    std::vector<double> dashes;
+    if (HasRoundDots(style))
+        for (const WORD percent : static_cast<const CLineStyleDashed&>(style).GetSegmentSpacing())
+            dashes.push_back(percent * width / 100);
+    return dashes;
+}
+
+void DropStrayDash(T2DDblCurve& line, std::span<const double> dashes) {
+    const auto isControl = [](BYTE kind) { return (kind & T2DNodeKind::mask) == T2DNodeKind::control; };
+    if (line.closed || line.points.size() < 2 || std::ranges::any_of(line.kinds, isControl))
+        return;
+    double length = 0, last = 0;
+    for (size_t i = 1; i < line.points.size(); ++i)
+        length += last = line.points[i].Distance(line.points[i - 1]);
+    if (const double stray = GetStrayDash(dashes, length); stray < last)
+        line.points.back() = PointBetween(line.points.back(), line.points.end()[-2], stray / last);
 }
 
 // Of a line that runs down the device, and of a level one
@@ -136,7 +165,7 @@ void CPrinterRCModeDraw::Take(const PrintedCall& call) {
 
 // The area holds the whole object, and is sent at its first part.
 void CPrinterRCModeDraw::TakeAsArea(const PrintedCall& call, const PrintedPage::Object& object) {
-    GetDevice().Check(call.kind != PrintedCall::Direct, pictureFailedText); // no bitmap can hold it
+    GetDevice().Check(call.kind != PrintedCall::Direct, TextId::PictureFailed); // no bitmap can hold it
     if (object.area >= 0 && (GetPage().areas[object.area].merged || IsOnPlate(call))) {
         const bool    lines = GetPage().areas[object.area].firstLine >= 0; // their pictures have no more
         const bool    clips = context.GetPolyClipTransparent() && !lines;
@@ -230,12 +259,13 @@ void CPrinterRCModeDraw::DrawSolidPolygons(const T2DArrayPoint& points, const CA
         context.ApplyMeshStack(&onDevice->points, &onDevice->counts);
     }
     onDevice->Transform(context.GetCurrentTransform());
-    if (onDevice->counts.size() == 1 && onDevice->counts[0] == int(onDevice->points.size())) {
-        onDevice->points.Clean();
+    onDevice->Clean(); // of corners that fall on one pixel, and if they all do, the shape is that pixel
+    if (!onDevice->IsEmpty() && !HasLength(onDevice->points) && HasLength(points))
+        *onDevice = CRect(onDevice->points[0], CSize(1, 1));
+    if (onDevice->counts.size() == 1 && onDevice->counts[0] == int(onDevice->points.size()))
         GetDevice().Polygon(onDevice->points, fillMode);
-    } else {
+    else
         GetDevice().PolyPolygon(onDevice->points, onDevice->counts, fillMode);
-    }
 }
 
 // A band for every five pixels of the diagonal
@@ -273,7 +303,8 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
 // ---- Lines
 
 bool CPrinterRCModeDraw::CanDrawWithDevicePen(const CGDIPen& pen) const {
-    return !dynamic_cast<const CWindowsMetaFileRC*>(&context) && pen.GetLineStyle()->IsSolid() &&
+    return !dynamic_cast<const CWindowsMetaFileRC*>(&context) &&
+           (pen.GetLineStyle()->IsSolid() || HasRoundDots(*pen.GetLineStyle())) &&
            !pen.GetLineStyle()->HasValidPressureProfile() && IsPlain(pen) && !context.IsMeshApplied();
 }
 
@@ -294,7 +325,8 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
     if (!PrepareColour(pen, false))
         return;
     const double width = direct ? std::max(across, 1.) : 0;
-    StrokeOnDevice(GetPath(call, closed, width), width);
+    StrokeOnDevice(GetPath(call, closed, width), width,
+                   direct ? GetPenDashes(style, across) : std::vector<double>());
 }
 
 // Programs show polygons that are narrower than their own pixels pale or not at all, but every pen. They
@@ -327,27 +359,43 @@ bool CPrinterRCModeDraw::StrokeFinely(const PrintedCall& call) {
 }
 
 // With a width of 0, as thin as the device can
-void CPrinterRCModeDraw::StrokeOnDevice(const T2DPolyDblCurve& path, double width) {
-    if (path.IsEmpty())
+void CPrinterRCModeDraw::StrokeOnDevice(T2DPolyDblCurve path, double width, std::vector<double> dashes) {
+    CPrinterDevice& device = GetDevice();
+    CDC* const      dc     = device.GetDeviceDC();
+    if (path.IsEmpty() || !dc)
         return;
-    const CLineStyle& style  = *context.CurrentPen()->GetLineStyle();
-    CPrinterDevice&   device = GetDevice();
-    CPen              devicePen;
-    devicePen.data =
-        std::make_shared<TovixDC::Pen>(TovixDC::Pen{.style  = width > 0 ? GetPenStyle(style) : PS_SOLID,
-                                                    .width  = width,
-                                                    .colour = device.GetCurrentColour()});
+    const CLineStyle& style = *context.CurrentPen()->GetLineStyle();
+    TovixDC::Pen      pen{.style  = width > 0 ? GetPenStyle(style) : PS_SOLID,
+                          .width  = width,
+                          .colour = device.GetCurrentColour()};
+    const auto        world = dc->State().world;
+    if (!dashes.empty()) { // in whole units, which are to be fine enough for a long line
+        constexpr int perPixel = 256;
+        for (T2DDblCurve& line : path.curves)
+            DropStrayDash(line, dashes);
+        for (const double dash : dashes)
+            pen.dashes.push_back(DWORD(std::lround(dash * perPixel)));
+        pen.style |= PS_USERSTYLE;
+        pen.width *= perPixel;
+        path.Transform(T2DLtScale(perPixel));
+        dc->State().world = T2DLtScale(1. / perPixel) + world;
+    }
+    CPen devicePen;
+    devicePen.data    = std::make_shared<TovixDC::Pen>(std::move(pen));
     const float miter = device.GetMiterLimit();
     if (width > 0)
         device.SetMiterLimit(std::max(float(style.GetMiter()), 1.f));
     device.Stroke(devicePen, path);
     device.SetMiterLimit(miter);
+    dc->State().world = world;
 }
 
 // The middle line, for a pen so many pixels wide
 T2DPolyDblCurve CPrinterRCModeDraw::GetPath(const PrintedCall& call, bool closed, double width) const {
     if (width == 0 || !call.curves)
-        return ToDevice(GetMiddleLine(*call.points, *call.counts, closed), closed, width);
+        return ToDevice(width > 0 ? T2DPolyPolygon(*call.points, *call.counts, closed)
+                                  : GetMiddleLine(*call.points, *call.counts, closed),
+                        closed, width);
     T2DPolyDblCurve path;
     for (const T2DCurve& curve : call.curves->curves.curves) {
         if (!HasLength(curve.points))

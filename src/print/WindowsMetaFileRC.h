@@ -19,8 +19,9 @@ public:
     // resolution that are some eight times as large.
     bool InitOnDC(CDC*, const CRect& deviceRect, int deviceDpi, int rasterDpi, const CRect& frame);
 
-    // From the origin, and with the resolution scaled down so that no side is above 16000
-    static void CalculateDevRect(CRect* deviceRect, int* deviceDpi, const CRect&, int dpi);
+    // From the origin, and with the resolution scaled down so that no side is above 16000. Of a page in
+    // 72000ths of an inch, that is its resolution.
+    static void CalculateDevRect(CRect* deviceRect, int* deviceDpi, const CRect& page, int unitsPerInch);
 
     void SetDeviceDpi(int dpi) { deviceDpi = dpi; }
     int  GetDeviceDpi() const override { return deviceDpi; }

@@ -1,6 +1,7 @@
 #include "src/render/DrawingLineRendererRC.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "src/attributes/FineLine.h"
 #include "src/render/Device.h"
 #include "src/render/RenderContext.h"
@@ -25,9 +26,8 @@ std::optional<CRect> DrawingLineRendererRC::GetVisibleArea() const {
 }
 
 void DrawingLineRendererRC::WarnOfUnfinishedLine() {
-    constexpr unsigned unfinishedLineText = 21001;
     if (const CDevice* device = GetDevice())
-        device->OutputWarning(LoadLocalisedString(unfinishedLineText));
+        device->OutputWarning(LoadLocalisedString(TextId::UnfinishedLine));
 }
 
 bool DrawingLineRendererRC::ShowsOverlaps() const {

@@ -102,12 +102,8 @@ template <class Shape>
 class FineShape : Session {
 public:
     FineShape(CRenderContext* context, const Shape& given) : shape(given) {
-        CRect box;
-        if constexpr (requires { given.GetApproxBBox(); })
-            box = given.GetApproxBBox();
-        else
-            box = given.GetBBox();
-        if (!context->NeedsFineUnits(box))
+        // Measuring goes through all points, and most pages need no fine units whatever the box.
+        if (!context->NeedsFineUnits({}) || !context->NeedsFineUnits(GetBox()))
             return;
         fine.emplace(given).Transform(T2DLtScale(FineLine::perUnit));
         units.emplace(context, T2DLtScale(1. / FineLine::perUnit));
@@ -116,6 +112,13 @@ public:
     const Shape& operator*() const { return fine ? *fine : shape; }
 
 private:
+    CRect GetBox() const {
+        if constexpr (requires { shape.GetApproxBBox(); })
+            return shape.GetApproxBBox();
+        else
+            return shape.GetBBox();
+    }
+
     const Shape&                shape;
     std::optional<Shape>        fine;
     std::optional<UnitsSession> units;

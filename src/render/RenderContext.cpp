@@ -2,6 +2,7 @@
 #include "src/render/RenderContext.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Regions.h"
@@ -13,8 +14,6 @@
 
 namespace TovixGDI {
 namespace {
-
-constexpr unsigned pageAbandonedText = 521;
 
 TagPolyFillMode ForDevice(int fillMode) {
     return fillMode == WINDING ? TagPolyFillMode::Winding : TagPolyFillMode::Alternate;
@@ -301,7 +300,7 @@ void CRenderContext::OnError(RcError::Type type) {
         __builtin_trap();
     try {
         if (const CDevice* device = GetDevice())
-            device->OutputWarning(LoadLocalisedString(pageAbandonedText));
+            device->OutputWarning(LoadLocalisedString(TextId::PageAbandoned));
     } catch (const std::bad_alloc&) { // the error itself is known
     }
 }

@@ -231,7 +231,7 @@ public:
     virtual bool               GetDeviceSmoothDraw() const;
     virtual int                SetPolyFillMode(int); // ALTERNATE or WINDING
     virtual int                GetPolyFillMode() const { return polyFillMode; }
-    virtual double             SetIntensityGamma(double);
+    virtual double SetIntensityGamma(double); // 0: no anti-aliasing, except of lines with a pressure profile
 
     virtual bool SetFillUnclosedCurves(bool fill) { return std::exchange(fillUnclosedCurves, fill); }
     bool         IsFillUnclosedCurves() const { return fillUnclosedCurves; }
@@ -491,6 +491,9 @@ private:
     void ProcessWarpedPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
     void DrawWarpedBitmap(const CBitmap&, const CRect&, const T2DPolyPolygon& shape,
                           const CFill* transparency);
+
+    class FillWarp;
+    void DrawWarpedFill(const FillWarp&, const CRect& box, const T2DPolyPolygon& warped);
 
     struct PictureWarp;
     std::vector<PictureWarp> PlanPictureWarps(CRect source, CRect target) const;

@@ -70,12 +70,21 @@ bool CRenderContext::SurfacePolyCurve(const T2DPolyCurve& curves) {
     return DrawMarkWithPen([&] { PolyCurve(curves); });
 }
 
-// Without a device context it is a line one pixel long, in the surface pen.
+// Without a device context it is a line in the surface pen, from one side of its pixel to the other.
 bool CRenderContext::SurfaceSetPixel(int x, int y, COLORREF colour) {
     if (IsDeviceDCAttached())
         return DeviceSetPixel(x, y, colour);
-    const double half = OneLogicalPixel() / 2;
-    return SurfaceLine(ToInt(x - half), y, ToInt(x + half), y);
+    return DrawMarkWithPen([&] {
+        CPoint from(x, y);
+        LPtoDP(from);
+        CPoint to = from + CSize(1, 0);
+        DPtoLP(from);
+        DPtoLP(to);
+        if (to == from) // units are coarser than pixels
+            ++to.x;
+        const CSize middle(0, RoundHalfUp(OneLogicalPixel() / 2));
+        LineTo(from + middle, to + middle);
+    });
 }
 
 } // namespace TovixGDI

@@ -377,6 +377,76 @@ T2DPolyPolygon CRenderContext::ProcessClipArea(const T2DArrayPoint* points, cons
     return area;
 }
 
+// A shape's fill on its way through the warps, as a picture
+class CRenderContext::FillWarp {
+public:
+    FillWarp(const CRenderContext& owner, const CRect& box, const T2DPolyPolygon& warped)
+        : context(owner), source(box), target(warped.GetBBox()) {
+        // Ink beyond the mesh has the colours of the fill's border, and so has a shape where a mesh that
+        // leaves fills as they are has moved it out of one that another has bent. But a mesh gradient ends
+        // where it ends.
+        const CDevice& device = *context.GetDevice();
+        spreads = !dynamic_cast<const CFillDiscreteMesh*>(device.GetFill()) && !context.DoAllWarpsBendFills();
+        if (BrushEdge edge(device.GetEdge() ? device.GetEdge()->GetLineStyle() : nullptr);
+            edge && !edge.EatsIn()) {
+            edge.Follow(warped.points, warped.counts);
+            target.UnionRect(target, edge.GetBounds());
+            const int reach =
+                ToInt(2 * device.GetEdge()->GetLineStyle()->GetWidth()); // the warp may squeeze it
+            source.InflateRect(reach, reach);
+            spreads = true;
+        }
+        if (const CRect clip = device.GetDeviceClipRect(); !clip.IsRectEmpty())
+            target = Intersection(target, context.GetInverseTransform().ApplyToMaxRect(clip));
+        target = GrowToPixels(target, context.GetRasterTransform());
+    }
+
+    // A picture that lies over `whole` is bent as it is; any other fill is painted over GetSource().
+    void Plan(const std::optional<CRect>& whole) {
+        picture = whole;
+        warps   = context.PlanPictureWarps(source, target);
+        if (spreads)
+            opaque = CreateSpanMap(SpanFormat::Opacity, {1, 1}, false);
+        const auto grid = GetUprightGrid(context.GetRasterTransform());
+        if (!opaque || !grid.HasInverse())
+            return;
+        const CRect shown  = target;
+        const auto  planOn = [&](const CRect& pixels) {
+            target.UnionRect(shown, grid.GetInverse().ApplyToDRect(pixels).Round());
+            warps = context.PlanPictureWarps(source, target);
+        };
+        planOn(WithBorder(grid.ApplyToMaxRect(shown), [&](const CRect& pixels) {
+            planOn(pixels);
+            const auto reached = BendAlone(*opaque);
+            return reached ? SpreadBorder(*reached, *reached) : -1;
+        }));
+    }
+
+    // Null: that failed.
+    Kernel::CPtr<CBitmap> Bend(const CBitmap& fill) const {
+        const auto bent = BendAlone(fill), reached = bent && opaque ? BendAlone(*opaque) : nullptr;
+        if (reached)
+            SpreadBorder(*bent, *reached);
+        return bent;
+    }
+
+    const CRect& GetTarget() const { return target; }
+    CRect        GetSource() const { return warps.empty() ? CRect() : warps.front().from; }
+
+private:
+    Kernel::CPtr<CBitmap> BendAlone(const CBitmap& fill) const {
+        const CRect from = GetSource();
+        return from.IsRectEmpty() ? nullptr : context.WarpPicture(fill, picture.value_or(from), warps);
+    }
+
+    const CRenderContext&    context;
+    CRect                    source, target;
+    bool                     spreads;
+    std::optional<CRect>     picture;
+    std::vector<PictureWarp> warps;
+    Kernel::CPtr<CBitmap>    opaque; // none: the border does not spread
+};
+
 void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     T2DPolyPolygon warped(points, counts, true);
     ApplyMeshStack(&warped.points, &warped.counts);
@@ -390,70 +460,30 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
         return;
     }
 
-    // Ink beyond the mesh has the colours of the fill's border, and so has a shape where a mesh that leaves
-    // fills as they are has moved it out of one that another has bent. But a mesh gradient ends where it
-    // ends.
-    const bool  isMesh  = dynamic_cast<const CFillDiscreteMesh*>(device.GetFill());
-    bool        spreads = !isMesh && !DoAllWarpsBendFills();
-    const CRect box     = points.GetBBox();
-    CRect       source = box, target = warped.GetBBox();
-    if (BrushEdge edge(device.GetEdge() ? device.GetEdge()->GetLineStyle() : nullptr);
-        edge && !edge.EatsIn()) {
-        edge.Follow(warped.points, warped.counts);
-        target.UnionRect(target, edge.GetBounds());
-        const int reach = ToInt(2 * device.GetEdge()->GetLineStyle()->GetWidth()); // the warp may squeeze it
-        source.InflateRect(reach, reach);
-        spreads = true;
-    }
-    if (const CRect clip = device.GetDeviceClipRect(); !clip.IsRectEmpty())
-        target = Intersection(target, GetInverseTransform().ApplyToMaxRect(clip));
-    target = GrowToPixels(target, GetRasterTransform());
-    if (target.IsRectEmpty())
+    const CRect box = points.GetBBox();
+    FillWarp    warp(*this, box, warped);
+    if (warp.GetTarget().IsRectEmpty())
         return;
-
     const auto picture = Varies(device.GetTransparency()) ? nullptr : GetPlainPicture(device, box);
-    const auto opaque  = CreateSpanMap(SpanFormat::Opacity, {1, 1}, false);
-    auto       warps   = PlanPictureWarps(source, target);
-    const auto isSeen  = [&] { return !warps.empty() && !warps.front().from.IsRectEmpty(); };
-    const auto bendAll = [&](const CBitmap& fill) {
-        return isSeen() ? WarpPicture(fill, picture ? box : warps.front().from, warps) : nullptr;
-    };
-    if (const auto grid = GetUprightGrid(GetRasterTransform()); spreads && opaque && grid.HasInverse()) {
-        const CRect shown = target;
-        const auto  plan  = [&](const CRect& pixels) {
-            target.UnionRect(shown, grid.GetInverse().ApplyToDRect(pixels).Round());
-            warps = PlanPictureWarps(source, target);
-        };
-        plan(WithBorder(grid.ApplyToMaxRect(shown), [&](const CRect& pixels) {
-            plan(pixels);
-            const auto reached = bendAll(*opaque);
-            return reached ? SpreadBorder(*reached, *reached) : -1;
-        }));
-    }
-    if (!isSeen())
+    warp.Plan(picture ? std::optional(box) : std::nullopt);
+    if (warp.GetSource().IsRectEmpty())
         return;
+    if (!picture)
+        DrawWarpedFill(warp, box, warped);
+    else if (const auto bent = warp.Bend(*picture))
+        DrawWarpedBitmap(*bent, warp.GetTarget(), warped, device.GetTransparency());
+}
 
-    const auto bend = [&](const CBitmap& fill) {
-        const auto bent = bendAll(fill), reached = spreads && bent && opaque ? bendAll(*opaque) : nullptr;
-        if (reached)
-            SpreadBorder(*bent, *reached);
-        return bent;
-    };
-
-    if (picture) {
-        if (const auto bent = bend(*picture))
-            DrawWarpedBitmap(*bent, target, warped, device.GetTransparency());
-        return;
-    }
-
-    const auto draw = [&](const Kernel::CPtr<CBitmap>& painted) {
-        if (const auto bent = painted ? bend(*painted) : nullptr)
-            DrawWarpedBitmap(*bent, target, warped, nullptr);
+void CRenderContext::DrawWarpedFill(const FillWarp& warp, const CRect& box, const T2DPolyPolygon& warped) {
+    CDevice&   device = *GetDevice();
+    const auto draw   = [&](const Kernel::CPtr<CBitmap>& painted) {
+        if (const auto bent = painted ? warp.Bend(*painted) : nullptr)
+            DrawWarpedBitmap(*bent, warp.GetTarget(), warped, nullptr);
         else
             OnError(RcError::DrawingFailed);
     };
     const bool  inks = IsCMYK() || device.IsCMYK(); // as the plate that an RGB page shows
-    const CRect from = warps.front().from;
+    const CRect from = warp.GetSource();
     if (!IsPlate(device.GetDrawMode()) && !dynamic_cast<const CFillBitmap*>(device.GetFill())) {
         const auto            painted = PaintFinished(device, inks, from, box, GetRasterTransform());
         const FinishedSession asItIs(*this, device);
@@ -462,7 +492,7 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     }
 
     std::optional<UnchangedSession> ofMesh;
-    if (isMesh)
+    if (dynamic_cast<const CFillDiscreteMesh*>(device.GetFill()))
         ofMesh.emplace(*this);
     const FillInSteps steps(*this, device.GetFill());
     const auto painted = PaintUnfinished(device, steps.GetFirst(), inks, from, box, GetRasterTransform());

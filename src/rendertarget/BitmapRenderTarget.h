@@ -231,6 +231,7 @@ protected:
 
     // That of the open group or of the target, with the clips, the fill mode and the gamma in force
     RenderTargetRasterizer& ResetRenderer(Fill::BlendMode);
+    RenderTargetRasterizer& ResetRenderer(Fill::BlendMode, const BrushEdge&); // beside which pixels are whole
 
     // For colours under the current transform. The area is the renderer's GetFillBBox, as a rule.
     FillSpanRequest GetFillRequest(const CRect& area) const;
@@ -351,10 +352,17 @@ private:
     // From the pixels of a picture to those of the device
     T2DLtGeneral PlacePicture(CSize, const CRect& world) const;
 
-    bool RasterizePicture(const TovixPixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
-                          const CGDIBrush*, RenderTargetBitmapQuality::Type,
-                          std::unique_ptr<SpanSource> mask = nullptr,
-                          const T2DPolyPolygon& shape      = {}); // in world units; empty: all of the picture
+    struct DrawnPicture {
+        TovixPixels::View               pixels;
+        T2DLtGeneral                    toDevice;
+        CRect                           world;
+        const CGDIBrush*                brush;
+        RenderTargetBitmapQuality::Type quality;
+    };
+    bool RasterizePicture(const DrawnPicture&, std::unique_ptr<SpanSource> mask = nullptr,
+                          const T2DPolyPolygon& shape = {}); // in world units; empty: all of the picture
+    std::unique_ptr<SpanSource> MakePictureColours(const DrawnPicture&, const FillSpanRequest&,
+                                                   std::unique_ptr<SpanSource> tint, bool endsAtShape) const;
 
     int DrawInMovedShape(const CBitmap&, const CRect& world, const CGDIBrush*);
     int DrawBent(Kernel::CPtr<CBitmap>, const T2DLtGeneral& toDevice, bool grey, const CRect& world,

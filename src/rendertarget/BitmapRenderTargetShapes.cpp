@@ -63,6 +63,15 @@ RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode mode) 
     return renderer;
 }
 
+RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode mode, const BrushEdge& edge) {
+    RenderTargetRasterizer& renderer = ResetRenderer(mode);
+    if (edge.EatsIn()) // or specks of the outline stay beside the ink
+        renderer.GetRasterizer().SetThreshold(edge.GetThreshold());
+    else if (edge)
+        renderer.SetGamma(0);
+    return renderer;
+}
+
 void BitmapRenderTarget::GetFillBBox(RenderTargetRasterizer& renderer, CRect& pixels) const {
     pixels = Intersection(renderer.GetFillBBox(), effectiveClipRect);
 }
@@ -127,13 +136,9 @@ void BitmapRenderTarget::FillPolygons(const T2DArrayPoint& points, const CArray<
                                       const CGDIBrush* brush, const T2DLtGeneral& toDevice) {
     if (HasSupressedBrush() || !brush || brush->IsNone() || !TC_VERIFY(CountsFit(points, counts)))
         return;
-    RenderTargetRasterizer& renderer = ResetRenderer(brush->GetBlendMode());
     BrushEdge               edge(brush->GetEdge());
+    RenderTargetRasterizer& renderer = ResetRenderer(brush->GetBlendMode(), edge);
     T2DDblRect              box;
-    if (edge.EatsIn()) // or specks of the outline stay beside the ink
-        renderer.GetRasterizer().SetThreshold(edge.GetThreshold());
-    else if (edge)
-        renderer.SetGamma(0);
     if (HasDistortions()) {
         T2DPolyPolygon bent(points, counts, true);
         DistortPolyPolygon(bent);

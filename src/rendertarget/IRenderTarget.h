@@ -79,7 +79,9 @@ public:
     virtual void                          SetTextOutputQuality(RenderTargetTextQuality::Type) = 0;
     virtual RenderTargetTextQuality::Type GetTextOutputQuality() const                        = 0;
 
-    virtual double SetIntensityGamma(double) = 0; // of coverage; 0: no anti-aliasing. Answers the former.
+    // Of coverage; 0: no anti-aliasing, except of clip areas and of lines with a pressure profile. Answers
+    // the former.
+    virtual double SetIntensityGamma(double) = 0;
     virtual double GetIntensityGamma() const = 0;
 
     virtual void SetSupressBrush(bool)      = 0;

@@ -4,6 +4,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/ColourChain.h"
 #include "src/filters/Refusal.h"
+#include "src/pixelops/ReducedCopies.h"
 #include "src/resources/Formats.h"
 
 #include <algorithm>
@@ -211,6 +212,7 @@ void BitmapResource::Adopt(const Bitmap& picture, bool stow) {
     const Change change(*this);
     BitmapResource::FreeResource();
     ForgetFile();
+    NoteWritablePixels(picture->GetView());
     Hold(picture, 0);
     SetFormat(picture->GetContainerFormat());
     if (const auto* const inks = dynamic_cast<const CCMYKBitmap*>(picture.get()))
@@ -243,6 +245,8 @@ void BitmapResource::Attach(CBitmap* picture, const TCFileName& file, bool embed
 
 void BitmapResource::SetFrom(CBitmap* picture, int itsLevel) {
     const Change change(*this);
+    if (picture)
+        NoteWritablePixels(picture->GetView());
     Hold(picture, itsLevel);
 }
 
@@ -315,10 +319,18 @@ BitmapResource::Bitmap BitmapResource::GetLoaded() const {
 }
 
 CPtr<const CBitmap> BitmapResource::GetBitmap(bool full) const {
-    return const_cast<BitmapResource*>(this)->GetPicture(full, false);
+    const Bitmap picture = const_cast<BitmapResource*>(this)->GetPicture(full, false);
+    if (picture)
+        NoteLastingPixels(picture->GetView());
+    return picture;
 }
 
-BitmapResource::Bitmap BitmapResource::GetBitmap(bool full) { return GetPicture(full, true); }
+BitmapResource::Bitmap BitmapResource::GetBitmap(bool full) {
+    const Bitmap picture = GetPicture(full, true);
+    if (picture)
+        NoteWritablePixels(picture->GetView());
+    return picture;
+}
 
 CPtr<const CLtBitmap> BitmapResource::GetLtBitmap() const {
     return boost::dynamic_pointer_cast<const CLtBitmap>(GetBitmap(true));

@@ -143,14 +143,16 @@ public:
 
     // Levels. force: also while it has none. lockLevel: counts a level lock, which the caller gives back. One
     // lock keeps the memory manager away, and two refuse every change. When the picture cannot be had at
-    // the new level, picture and level stay.
+    // the new level, picture and level stay. Without reload, drawing decodes the full picture after all.
 
     int  GetSubSamplingIndex() const { return level; }
     void SetSubSamplingIndex(int level, bool reload, bool force, bool lockLevel);
-    int  GetNearestSubsampledIndex(const CSize& target); // the coarsest that covers it; -1: no size
-    int  GetImportOptimumSubsampledIndex();
-    int  ReloadLoadSubSampled(); // both decode at its level, and answer 0 for success
-    int  ReloadLoadEmbeddedSubSampled();
+    // The coarsest that covers the target, but none beyond SetLowResSubSamplingIndex of the resolution
+    // manager, which is 0 at first. -1: no size. It loads the picture.
+    int GetNearestSubsampledIndex(const CSize& target);
+    int GetImportOptimumSubsampledIndex();
+    int ReloadLoadSubSampled(); // both decode at its level, and answer 0 for success
+    int ReloadLoadEmbeddedSubSampled();
 
     void IncrementSubSampleLevelLock() { ++levelLocks; }
     void DecrementSubSampleLevelLock();

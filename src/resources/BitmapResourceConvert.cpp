@@ -225,7 +225,7 @@ RawData BitmapResource::GetStreamedCopy() const {
         return nullptr;
     const CSize  size    = Streamed(full.bitmap->Size());
     const Bitmap reduced = TovixPixels::IsPalette(full.bitmap->GetIteratorType())
-                               ? HalvePalettePicture(*full.bitmap, streamedHalvings)
+                               ? HalvePicture(*full.bitmap, streamedHalvings)
                                : full.bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
     return reduced ? EncodePicture(*reduced, GetHoldingFormat(*reduced, format), 0, full.ownProfile)
                    : nullptr;

@@ -1,7 +1,7 @@
+#include "platform/base/TextIds.h"
 #include "src/filters/Refusal.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
-#include "src/resources/Texts.h"
 
 #include <algorithm>
 
@@ -127,11 +127,11 @@ CString BitmapResource::DescribeType() const {
                              : image.colourOrder == Orders::Grey && channels == 1 ? GreyImage
                                                                                   : UnknownImage;
     }
-    const unsigned text = kind == GreyImage        ? ResourceText::GreyImage
-                          : kind == RgbImage       ? ResourceText::RgbImage
-                          : kind == CmykImage      ? ResourceText::CmykImage
-                          : kind == CmykAlphaImage ? ResourceText::CmykAlphaImage
-                                                   : ResourceText::UnknownImage;
+    const unsigned text = kind == GreyImage        ? TextId::GreyImage
+                          : kind == RgbImage       ? TextId::RgbImage
+                          : kind == CmykImage      ? TextId::CmykImage
+                          : kind == CmykAlphaImage ? TextId::CmykAlphaImage
+                                                   : TextId::UnknownImage;
     return Format(LoadLocalisedString(text), fileName.GetExt());
 }
 
@@ -144,9 +144,9 @@ CString BitmapResource::DescribeColour() const {
     if (!held)
         return {};
     const Order    order = held->GetColourOrder();
-    const unsigned text  = order == Orders::Cmyk                                 ? ResourceText::CmykBits
-                           : order == Orders::Grey || order == Orders::GreyAlpha ? ResourceText::GreyBits
-                                                                                 : ResourceText::RgbBits;
+    const unsigned text  = order == Orders::Cmyk                                 ? TextId::CmykBits
+                           : order == Orders::Grey || order == Orders::GreyAlpha ? TextId::GreyBits
+                                                                                 : TextId::RgbBits;
     return Format(LoadLocalisedString(text), held->GetBitsPerPixel());
 }
 
@@ -154,7 +154,7 @@ CString BitmapResource::DescribeSize() const {
     if (!GetHeld())
         return {};
     const CSize size = GetOriginalSize();
-    return Format(LoadLocalisedString(ResourceText::Pixels), size.cx, size.cy);
+    return Format(LoadLocalisedString(TextId::Pixels), size.cx, size.cy);
 }
 
 CString BitmapResource::DescribeICCProfile() const {
@@ -170,7 +170,7 @@ CString BitmapResource::DescribeICCProfile() const {
 }
 
 CString BitmapResource::DescribeNormalization() const {
-    return LoadLocalisedString(ignoreProfile ? ResourceText::NotNormalized : ResourceText::Normalized);
+    return LoadLocalisedString(ignoreProfile ? TextId::NotNormalized : TextId::Normalized);
 }
 
 // ---- Previews

@@ -2,7 +2,7 @@
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/ClassProperty.h"
-#include "src/bitmaps/PictureCodecs.h"
+#include "src/bitmaps/Copies.h"
 #include "src/filters/QuietLoad.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
@@ -22,6 +22,7 @@ CSize Halved(CSize size, int times) { return {std::max(size.cx >> times, 1), std
 
 Bitmap AsReduced(const Bitmap& copy, const CBitmap& picture) {
     if (copy) {
+        copy->SetProfile(picture.GetProfile());
         copy->SetSubSampled(true);
         copy->SetContainerFormat(picture.GetContainerFormat());
         copy->SetDamagedFile(picture.GetDamagedFile());
@@ -35,6 +36,8 @@ Bitmap Resized(const CBitmap& picture, CSize size, ResampleOption::Type option) 
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
+
+bool IsMultiple(CSize size, int of) { return size.cx % of == 0 && size.cy % of == 0; }
 
 bool HasPalette(const CBitmap& picture) { return TovixPixels::IsPalette(picture.GetIteratorType()); }
 
@@ -88,7 +91,7 @@ void BitmapResource::SetSubSamplingIndex(int wanted, bool reload, bool force, bo
 }
 
 // A coarser level comes from the held picture. That needs neither the file nor the memory of a decode, just
-// when memory is short.
+// when memory is short. Where its filter can decode at levels, its pixels are means, as they are there.
 bool BitmapResource::GoToLevel(int wanted) {
     if (!KeepOnlyCopy())
         return false;
@@ -96,10 +99,12 @@ bool BitmapResource::GoToLevel(int wanted) {
         return true;
     if (bitmap && !delayLoad && level != -1 && wanted > level && originalSize.cx > 0) {
         const CSize size = Halved(originalSize, wanted);
+        const bool  byMeans =
+            HasPalette(*bitmap) || (FilterManager::IsSubsamplingFormat(format) && !bitmap->IsCMYK() &&
+                                    IsMultiple(bitmap->Size(), 1 << (wanted - level)));
         if (size.cx <= bitmap->Width() && size.cy <= bitmap->Height())
-            if (const Bitmap reduced = HasPalette(*bitmap)
-                                           ? AsReduced(HalvePalettePicture(*bitmap, wanted - level), *bitmap)
-                                           : Resized(*bitmap, size, ResampleOption::Smooth)) {
+            if (const Bitmap reduced = byMeans ? AsReduced(HalvePicture(*bitmap, wanted - level), *bitmap)
+                                               : Resized(*bitmap, size, ResampleOption::Smooth)) {
                 Hold(reduced, wanted);
                 return true;
             }

@@ -1,12 +1,12 @@
 #include "src/resources/DocResource.h"
 
 #include "platform/base/Host.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/common/Compress.h"
 #include "platform/objects/File.h"
 #include "src/filters/Refusal.h"
 #include "src/resources/Formats.h"
-#include "src/resources/Texts.h"
 
 #include <ctime>
 
@@ -282,7 +282,7 @@ DocResource::RawData DocResource::LoadResourceData(const TCFileName& file) try {
         return nullptr;
     const RawData block = RefRawData::Load(file);
     if (!block)
-        Report(ResourceText::CannotOpen, CFileException(CFileException::accessDenied, file), nullptr);
+        Report(TextId::CannotOpen, CFileException(CFileException::accessDenied, file), nullptr);
     return block && block->GetSize() ? block : nullptr;
 } catch (const std::bad_alloc&) {
     return nullptr;
@@ -344,7 +344,7 @@ DocResource::RawData DocResource::GetBytesToCopy(CFileException* sourceError) co
         block = MayPackLink() ? RefRawData::Load(fileName) : nullptr;
     if (!block) {
         const int cause = fileName.Exists() ? CFileException::accessDenied : CFileException::fileNotFound;
-        Report(ResourceText::CannotOpen, CFileException(cause, fileName), sourceError);
+        Report(TextId::CannotOpen, CFileException(cause, fileName), sourceError);
     }
     return block;
 }
@@ -358,7 +358,7 @@ bool DocResource::WriteCopy(const RawData& block, const CString& destination, CF
     file.Close();
     return true;
 } catch (const CFileException& failure) {
-    Report(ResourceText::CannotCreate, CFileException(failure.m_cause, destination), error);
+    Report(TextId::CannotCreate, CFileException(failure.m_cause, destination), error);
     return false;
 }
 

@@ -1,4 +1,5 @@
 #include "platform/base/Host.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/CompressionArchive.h"
@@ -6,7 +7,6 @@
 #include "src/resources/DocResource.h"
 #include "src/resources/Formats.h"
 #include "src/resources/ResourceData.h"
-#include "src/resources/Texts.h"
 
 #include <algorithm>
 
@@ -38,8 +38,8 @@ void OnBytesLost(Session& session, const CString& name) {
     if (const auto autoSave = session.enums.find("AutoSaveStatus");
         autoSave != session.enums.end() && autoSave->second)
         return;
-    if (AfxMessageBox(Format(LoadLocalisedString(ResourceText::CannotSave), name), okCancel | exclamation,
-                      ResourceText::CannotSave) != IDOK)
+    if (AfxMessageBox(Format(LoadLocalisedString(TextId::PictureNotSaved), name), okCancel | exclamation,
+                      TextId::PictureNotSaved) != IDOK)
         AfxThrowArchiveException(CArchiveException::genericException, name);
     session.enums["BackupFile"] = 1;
 }

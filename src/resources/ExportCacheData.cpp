@@ -1,6 +1,6 @@
 #include "src/resources/ExportCacheData.h"
 
-#include "platform/objects/PropertyHelpers.h"
+#include "platform/objects/Fields.h"
 
 namespace TovixGDI {
 
@@ -9,10 +9,22 @@ TOVIX_CLASS_IMPL(CExportCacheData, nullptr, 1)
 namespace {
 
 // The host will write to this path, so a document must not lead it out of its folder.
-CString LoadPiece(const IClassProperty* node, const char* attribute) {
+template <class Text>
+bool LoadPiece(IClassProperty* node, const char* key, Text& piece) {
     CString text;
-    CP_LoadType(node, attribute, text);
-    return text.find_first_of(std::u16string_view(u"/\\\0", 3)) == text.npos ? text : CString();
+    CP_LoadType(node, key, text);
+    piece = text.find_first_of(std::u16string_view(u"/\\\0", 3)) == text.npos ? text : CString();
+    return true;
+}
+
+bool SaveName(IClassProperty* node, const char* key, const TCFileName& name) {
+    CP_SaveType(node, key, CString(name));
+    return true;
+}
+
+bool SaveExtension(IClassProperty* node, const char* key, const CString& extension) {
+    CP_SaveTypeDefault(node, key, extension);
+    return true;
 }
 
 } // namespace
@@ -71,15 +83,20 @@ bool CExportCacheData::CanImportImageFromCache() const {
     return GetLoadFromCache() && GetCacheValid() && !GetBitwiseStatus(1 | 2 | 4);
 }
 
+const TovixFields::List<CExportCacheData::Record>& CExportCacheData::Record::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<Record> list{
+        Field(&Record::name, "FileName").Stored(SaveName, LoadPiece),
+        Field(&Record::extension, "Extension").Stored(SaveExtension, LoadPiece),
+        Field(&Record::status, "Status").Always(),
+        Field(&Record::quality, "JpgQuality").Always(),
+        Field(&Record::modified, "ModifiedTime"),
+        Field(&Record::current, "Valid").Always()};
+    return list;
+}
+
 bool CExportCacheData::GetProperties(IClassProperty* node) const {
-    const Record now = Get();
-    CP_SaveType(node, "FileName", CString(now.name));
-    CP_SaveTypeDefault(node, "Extension", now.extension);
-    CP_SaveType(node, "Status", now.status);
-    CP_SaveType(node, "JpgQuality", now.quality);
-    CP_SaveTypeDefault(node, "ModifiedTime", now.modified);
-    CP_SaveType(node, "Valid", now.current);
-    return true;
+    return Record::Fields().Save(node, Get());
 }
 
 bool CExportCacheData::SetProperties(IClassProperty* node) {
@@ -88,13 +105,7 @@ bool CExportCacheData::SetProperties(IClassProperty* node) {
         return true;
     const std::lock_guard lock(mutex);
     record.fromDocument = true;
-    record.name         = LoadPiece(node, "FileName");
-    record.extension    = LoadPiece(node, "Extension");
-    CP_LoadTypeDefault(node, "Status", record.status);
-    CP_LoadTypeDefault(node, "JpgQuality", record.quality);
-    CP_LoadTypeDefault(node, "ModifiedTime", record.modified);
-    CP_LoadTypeDefault(node, "Valid", record.current);
-    return true;
+    return Record::Fields().Load(node, record);
 }
 
 } // namespace TovixGDI

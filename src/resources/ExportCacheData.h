@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/objects/FieldsFwd.h"
 #include "platform/objects/FileName.h"
 #include "platform/objects/Object.h"
 
@@ -61,6 +62,8 @@ private:
         bool       current = true, loadFromCache = true, fromDocument = false, persisted = false;
 
         TCFileName GetPath() const;
+
+        static const TovixFields::List<Record>& Fields();
     };
 
     Record Get() const;

@@ -1,5 +1,6 @@
 #include "src/resources/TMetaFileResource.h"
 
+#include "platform/base/TextIds.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/ColourManager.h"
@@ -8,7 +9,6 @@
 #include "src/filters/Refusal.h"
 #include "src/metafile/MetafileFiles.h"
 #include "src/resources/Formats.h"
-#include "src/resources/Texts.h"
 
 namespace TovixGDI {
 
@@ -222,7 +222,7 @@ CString TMetaFileResource::DescribeICCProfile() const {
 }
 
 CString TMetaFileResource::DescribeNormalization() const {
-    return LoadLocalisedString(ignoreProfile ? ResourceText::NotNormalized : ResourceText::Normalized);
+    return LoadLocalisedString(ignoreProfile ? TextId::NotNormalized : TextId::Normalized);
 }
 
 // ---- Previews

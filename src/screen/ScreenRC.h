@@ -28,7 +28,9 @@ public:
     void         Scroll(int dx, int dy); // what it lays bare is for the host to invalidate
 
     // Renders once for each run of combined invalid regions, and forgets them. Exact: only into the regions
-    // themselves, not into the box around a run. The clips of the last run stay.
+    // themselves, not into the box around a run. The clips of the last run stay: for what is drawn next, lift
+    // them by SetDeviceClipRect and RemoveDeviceClipRegions, and for marks by
+    // GetBitmapDC()->SelectClipRgn(nullptr).
     void Update(CRenderer*, bool erase, bool exact);
 
     // Inks need a transform to be painted.

@@ -1,6 +1,7 @@
 #include "src/scripting/EnumSequences.h"
 
 #include "src/lines/LineStyle.h"
+#include "src/pixelops/BlendMode.h"
 
 namespace TovixGDI {
 namespace {
@@ -45,10 +46,12 @@ std::vector<const char*> GetLineEndNames() {
 } // namespace
 
 EnumSequence Fill::EnumSequenceBlendMode() {
-    static const LabelRecManager labels("Fill.Blend",
-                                        {"Normal", "Darken", "Multiply", "ColorBurn", "Lighten", "Screen",
-                                         "ColorDodge", "Overlay", "SoftLight", "HardLight", "Difference",
-                                         "Exclusion", "Hue", "Saturation", "Color", "Luminosity", "Erase"});
+    static constexpr const char* names[] = {"Normal",     "Darken",     "Multiply", "ColorBurn",  "Lighten",
+                                            "Screen",     "ColorDodge", "Overlay",  "SoftLight",  "HardLight",
+                                            "Difference", "Exclusion",  "Hue",      "Saturation", "Color",
+                                            "Luminosity", "Erase"};
+    static_assert(std::size(names) == BlendModeCount);
+    static const LabelRecManager labels("Fill.Blend", {std::begin(names), std::end(names)});
     return EnumSequence(labels);
 }
 

@@ -47,7 +47,7 @@ std::string Spell(EnumSequence names, int value) {
 }
 
 std::string Spell(LineEnd::Type end) {
-    return end >= 0 && end <= LineEnd::RocketHead
+    return end >= 0 && end < LineEnd::typeCount
                ? std::string("LineEnd.") + Kernel::EnumTraits<LineEnd::Type>::c_names[end]
                : "";
 }

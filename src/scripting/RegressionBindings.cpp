@@ -21,7 +21,7 @@ inline constexpr int valueCount<CLineStyle::MultiStyle> = CLineStyle::Multi_Thin
 template <>
 inline constexpr int valueCount<CLineStyle::LineCap> = CLineStyle::Projecting + 1;
 template <>
-inline constexpr int valueCount<LineEnd::Type> = LineEnd::RocketHead + 1;
+inline constexpr int valueCount<LineEnd::Type> = LineEnd::typeCount;
 
 } // namespace TovixRegression::lua
 

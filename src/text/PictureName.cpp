@@ -1,6 +1,7 @@
 #include "src/text/PictureName.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/geometry/Transform.h"
 #include "platform/objects/FileName.h"
@@ -23,10 +24,10 @@ static CString Describe(unsigned text, const CString& name) {
     return Format(LoadLocalisedString(text), GetShownPictureName(name));
 }
 
-CString DescribeMissingPicture(const CString& name) { return Describe(21020, name); }
-CString DescribeReducedPicture(const CString& name) { return Describe(21021, name); }
-CString DescribeDamagedPicture(const CString& name) { return Describe(21023, name); }
-CString DescribeUndrawnPicture(const CString& name) { return Describe(21024, name); }
+CString DescribeMissingPicture(const CString& name) { return Describe(TextId::MissingPicture, name); }
+CString DescribeReducedPicture(const CString& name) { return Describe(TextId::ReducedPicture, name); }
+CString DescribeDamagedPicture(const CString& name) { return Describe(TextId::DamagedPicture, name); }
+CString DescribeUndrawnPicture(const CString& name) { return Describe(TextId::UndrawnPicture, name); }
 
 void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, const CString& name,
                      double pageDpi) {

@@ -1,6 +1,7 @@
 #include "src/text/TextLayout.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/fonts/EmbeddedFont.h"
 #include "platform/fonts/ShapeText.h"
 #include "platform/fonts/TextOutline.h"
@@ -136,8 +137,7 @@ std::vector<TextLine> LayOutInBox(const CString& text, const CGDIFont& font, con
 }
 
 CString DescribeMissingText(const CGDIFont& font) {
-    constexpr unsigned noFontText = 21025;
-    return TovixFonts::IsMissing(font) ? LoadLocalisedString(noFontText) : CString();
+    return TovixFonts::IsMissing(font) ? LoadLocalisedString(TextId::NoFont) : CString();
 }
 
 std::vector<T2DArrayPoint> GetTextBars(const TextRun& run, const CGDIFont& font) {

@@ -1,7 +1,7 @@
 #include "src/tubes/PSPBitmapResource.h"
 
 #include "platform/objects/Archive.h"
-#include "platform/objects/PropertyHelpers.h"
+#include "platform/objects/Fields.h"
 #include "src/filters/FilterManager.h"
 #include "src/tubes/PSPFilter.h"
 
@@ -78,6 +78,17 @@ CBitmap* WithWritableFormat(CBitmap* picture) {
     if (picture && !(filters && filters->HasExportFilter(picture->GetContainerFormat())))
         picture->SetContainerFormat(FormatId::Png);
     return picture;
+}
+
+bool SaveEdges(IClassProperty* node, const char* key, const std::array<WORD, 4>& edges) {
+    CP_SaveType(node, key, CWordArray(edges.begin(), edges.end()));
+    return true;
+}
+
+bool LoadEdges(IClassProperty* node, const char* key, std::array<WORD, 4>& edges) {
+    if (CWordArray widths; CP_LoadType(node, key, widths))
+        std::copy_n(widths.begin(), std::min(widths.size(), edges.size()), edges.begin());
+    return true;
 }
 
 tagImportInfo AtFullSize(const tagImportInfo* wishes) {
@@ -254,18 +265,28 @@ Bitmap PSPBitmapResource::GetBitmap() {
 
 // ---- Documents
 
+const TovixFields::List<PSPBitmapResource>& PSPBitmapResource::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<PSPBitmapResource> list{
+        Field(&PSPBitmapResource::currentIndex, "CurrentTubeIndex").Default(-1),
+        Field(&PSPBitmapResource::lastIndex, "LastTubeIndex").Default(-1)};
+    return list;
+}
+
+const TovixFields::List<PSPBitmapResource::Cutting>& PSPBitmapResource::Cutting::Fields() {
+    using TovixFields::Field;
+    static const TovixFields::List<Cutting> list{
+        Field(&Cutting::tubeMode, "TubeMode"), Field(&Cutting::byEdges, "EdgeWidthsValid"),
+        Field(&Cutting::edges, "EdgeWidths").Stored(SaveEdges, LoadEdges),
+        Field(&Cutting::columns, "GridWidth").Always(), Field(&Cutting::rows, "GridHeight").Always()};
+    return list;
+}
+
 bool PSPBitmapResource::GetProperties(IClassProperty* node) const {
     if (!BitmapResource::GetProperties(node))
         return false;
     const TCRecursiveLock lock(loadLock);
-    CP_SaveTypeDefault(node, "CurrentTubeIndex", currentIndex, -1);
-    CP_SaveTypeDefault(node, "LastTubeIndex", lastIndex, -1);
-    CP_SaveTypeDefault(node, "TubeMode", cutting.tubeMode);
-    CP_SaveTypeDefault(node, "EdgeWidthsValid", cutting.byEdges);
-    CP_SaveType(node, "EdgeWidths", CWordArray(cutting.edges.begin(), cutting.edges.end()));
-    CP_SaveType(node, "GridWidth", cutting.columns);
-    CP_SaveType(node, "GridHeight", cutting.rows);
-    return true;
+    return Fields().Save(node, *this) && Cutting::Fields().Save(node, cutting);
 }
 
 bool PSPBitmapResource::SetProperties(IClassProperty* node) {
@@ -273,15 +294,7 @@ bool PSPBitmapResource::SetProperties(IClassProperty* node) {
     if (!BitmapResource::SetProperties(node))
         return false;
     tiles.clear();
-    CP_LoadTypeDefault(node, "CurrentTubeIndex", currentIndex, -1);
-    CP_LoadTypeDefault(node, "LastTubeIndex", lastIndex, -1);
-    CP_LoadTypeDefault(node, "TubeMode", cutting.tubeMode);
-    CP_LoadTypeDefault(node, "EdgeWidthsValid", cutting.byEdges);
-    if (CWordArray widths; CP_LoadType(node, "EdgeWidths", widths))
-        std::copy_n(widths.begin(), std::min(widths.size(), cutting.edges.size()), cutting.edges.begin());
-    CP_LoadTypeDefault(node, "GridWidth", cutting.columns);
-    CP_LoadTypeDefault(node, "GridHeight", cutting.rows);
-    return true;
+    return Fields().Load(node, *this) && Cutting::Fields().Load(node, cutting);
 }
 
 CArchive& operator>>(CArchive& archive, PSPBitmapResource*& resource) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/objects/FieldsFwd.h"
 #include "src/resources/BitmapResource.h"
 
 #include <array>
@@ -61,7 +62,11 @@ private:
         WORD  columns = 0, rows = 0;
 
         bool operator==(const Cutting&) const = default;
+
+        static const TovixFields::List<Cutting>& Fields();
     };
+
+    static const TovixFields::List<PSPBitmapResource>& Fields();
 
     void LoadTiles() const;
     bool Cut(const CString* path); // of the file that was loaded; null: from memory

@@ -1,6 +1,7 @@
 #include "src/tubes/PSPFilter.h"
 
 #include "platform/base/ByteReader.h"
+#include "platform/base/TextIds.h"
 #include "platform/codecs/Codec.h"
 #include "platform/common/Compress.h"
 #include "platform/objects/FileHead.h"
@@ -309,7 +310,7 @@ const PSPTubeInfo* FilterPSP::GetTubeInfo(const CString& path) {
 
 void PSPRegisterFilters(FilterManager* manager) {
     static constexpr FilterRegistration table[] = {
-        {542, FormatId::Psp, u"psp,tub,rfr,PSPTube,PSPImage", true, -1, 80}};
+        {TextId::PaintShopPro, FormatId::Psp, u"psp,tub,rfr,PSPTube,PSPImage", true, -1, 80}};
     RegisterFilterTable(*manager, Filter::ImportFilter, table, MakeFilter<FilterPSP>);
 }
 

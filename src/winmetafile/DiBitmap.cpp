@@ -40,6 +40,19 @@ BITMAPINFOHEADER HeaderOf(Bytes packed) {
     return header;
 }
 
+// A header of 108 bytes in place of 40, whose masks say that the fourth bytes are alpha
+std::vector<BYTE> NameAlpha(std::span<const BYTE> packed, BITMAPINFOHEADER header) {
+    constexpr DWORD size = 108, masks[] = {0xFF0000, 0xFF00, 0xFF, 0xFF000000}, sRgb = 0x73524742;
+    header.biSize        = size;
+    header.biCompression = maskedRows;
+    ByteWriter out;
+    out.Bytes({reinterpret_cast<const BYTE*>(&header), sizeof header});
+    for (const DWORD mask : masks)
+        out.U32(mask);
+    out.U32(sRgb).PadTo(size).Bytes(packed.subspan(sizeof header));
+    return std::move(out.bytes);
+}
+
 // With a header of 40 bytes and nothing between table and rows. None: it is refused.
 std::vector<BYTE> Pack(Bytes packed, Bytes rows) {
     const size_t offset = TovixPixels::DibRowsOffset(packed);
@@ -65,6 +78,8 @@ std::vector<BYTE> Pack(Bytes packed, Bytes rows) {
         header                       = HeaderOf(out.bytes);
         header.biXPelsPerMeter       = given.biXPelsPerMeter;
         header.biYPelsPerMeter       = given.biYPelsPerMeter;
+        if (TovixPixels::NamesAlpha(packed) && Kernel::IsAlphaTransparent(*picture))
+            return NameAlpha(out.bytes, header);
     }
     if (!out.bytes.empty())
         std::memcpy(out.bytes.data(), &header, sizeof header);
@@ -316,7 +331,7 @@ void CDiBitmap::DrawNormal(CDC* dc, const CRect& target) const {
     if (const int height = HeaderOf(dib->bytes).biHeight; height > 0)
         source = {source.left, SaturatedDifference(height, source.bottom), source.right,
                   SaturatedDifference(height, source.top)};
-    dc->Stretch(target, GetPixels(), source);
+    dc->Stretch(target, GetPixels(), source, SRCCOPY, TovixPixels::NamesAlpha(dib->bytes));
 }
 
 void CDiBitmap::DrawTransformed(CDC* dc, const CRect& place, const T2DLtGeneral& transform,

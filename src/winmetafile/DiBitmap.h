@@ -9,7 +9,8 @@ namespace TovixGDI {
 class CDiBInfo;
 
 // A picture that is a packed DIB: a header of 40 bytes, the colour table and the rows. Other headers are
-// converted when they are read. Copies share the pixels, which never change. Its box is in pixels.
+// converted when they are read, to one of 108 bytes where there is alpha. Copies share the pixels, which
+// never change. Its box is in pixels.
 class CDiBitmap : public CGDIMetafile {
     TOVIX_CLASS(CDiBitmap)
 public:

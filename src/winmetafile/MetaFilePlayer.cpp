@@ -1,6 +1,7 @@
 #include "src/winmetafile/MetaFilePlayer.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/fonts/FontMap.h"
 #include "platform/gdi/BorrowedSink.h"
@@ -9,6 +10,7 @@
 #include "platform/gdi/Records.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/Dib.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/ColourMapper.h"
 #include "src/devices/BitmapRC.h"
@@ -37,9 +39,8 @@ bool IsPlainPainting(const TovixDC::Op& op) {
 }
 
 void WarnOfMissingParts(const CRenderContext& context) {
-    constexpr unsigned missingPartsText = 21002;
     if (const CDevice* device = context.GetDevice())
-        device->OutputWarning(LoadLocalisedString(missingPartsText));
+        device->OutputWarning(LoadLocalisedString(TextId::UnfinishedMetafile));
 }
 
 TovixDC::PlayOptions WithFontMap(const CRenderContext& context) {
@@ -456,6 +457,19 @@ MetafileHandle InFormFor(RC_PicMode mode, const CEnhMetafile& picture) {
     return picture.GetHandle();
 }
 
+// A device context would show no alpha, and 16 bits without their full white. Null: the picture is empty.
+Kernel::CPtr<CBitmap> ToBitmap(const CDiBitmap& picture) {
+    const HBITMAP pixels = picture.GetPixels();
+    if (!pixels)
+        return nullptr;
+    const bool isWhole = picture.GetBBox() == CRect(0, 0, pixels->width, pixels->height);
+    if (isWhole &&
+        (TovixPixels::NamesAlpha(picture.GetPacked()) || Describe(pixels->layout).bitsPerPixel == 16))
+        if (const auto dib = Kernel::MakePtr<CMemoryDIB>(); dib->FromResourceHGlobal(picture.GetPacked()))
+            return dib;
+    return PlayMetaFileToBitmap(&picture, picture.GetBBox().Size());
+}
+
 } // namespace
 
 void CRenderContext::PlayMetaFile(const CGDIMetafile* picture, const CRect& rect, const CString& name,
@@ -467,7 +481,8 @@ void CRenderContext::PlayMetaFile(const CGDIMetafile* picture, const CRect& rect
         else if (const auto* enhanced = dynamic_cast<const CEnhMetafile*>(picture))
             PlayMetaFile(InFormFor(GetPicMode(), *enhanced), rect, name, options);
         else if (const auto* pixels = dynamic_cast<const CDiBitmap*>(picture); TC_VERIFY(pixels))
-            DrawBitmap(PlayMetaFileToBitmap(pixels, pixels->GetBBox().Size()).get(), rect, name);
+            if (const auto bitmap = ToBitmap(*pixels))
+                DrawBitmap(bitmap.get(), rect, name);
         if (!complete)
             WarnOfMissingParts(*this);
     });

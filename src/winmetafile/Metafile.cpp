@@ -4,6 +4,7 @@
 #include "platform/base/ByteWriter.h"
 #include "platform/base/Host.h"
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/gdi/Records.h"
 #include "platform/objects/Archive.h"
 #include "src/winmetafile/MetaFileWalkers.h"
@@ -14,8 +15,6 @@ namespace TovixGDI {
 namespace {
 
 using TovixDC::wmf::placeableSize;
-
-constexpr unsigned notSavedText = 21007;
 
 static_assert(sizeof(METAHEADER) == TovixDC::wmf::headerSize);
 
@@ -242,7 +241,7 @@ void CMetafile::Serialize(CArchive& archive) {
     if (archive.IsStoring() && present)
         StoreBits(archive, IsBBoxValid() ? GetUpi() : 0);
     else if (archive.IsStoring())
-        AfxMessageBox(LoadLocalisedString(notSavedText));
+        AfxMessageBox(LoadLocalisedString(TextId::MetafileNotSaved));
     else if (present)
         TakeBits(LoadBits(archive));
 }

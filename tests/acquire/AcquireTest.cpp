@@ -24,17 +24,19 @@ using testing::ElementsAre;
 
 struct Scans : testing::Test {
     void Install(const std::string& resolutions, const std::string& source = "ADF", int status = 0) {
-        const std::string script = FormatA(R"(#!/bin/sh
+        const std::string script =
+            FormatA(R"(#!/bin/sh
 case "$*" in
 --version) ;;
 -f*) echo 'one|Acme|Flat'; echo '--two; $x|Acme|Feed|er' ;;
 --device-name=none*) exit 1 ;;
 *-A) echo '    --resolution %s'; echo '    --source Flatbed|ADF [%s]';
       echo '    --mode Lineart|Color Halftone|Gray|Color [Gray]' ;;
-*) printf '%%s|' "$@" > %scalled; for i in 1 2 3; do cp %spage.tif p$i.tif; done; exit %d ;;
+*) printf '%%s|' "$@" > %scalled; test ! -e %sslow || sleep 30; for i in 1 2 3; do cp %spage.tif p$i.tif; done
+   echo 'scanimage: the lid is open' >&2; echo 'Batch terminated' >&2; exit %d ;;
 esac
 )",
-                                           resolutions, source, shop.Name(""), shop.Name(""), status);
+                    resolutions, source, shop.Name(""), shop.Name(""), shop.Name(""), status);
         shop.Put("scanimage", {reinterpret_cast<const BYTE*>(script.data()), script.size()});
         shop.Put(
             "page.tif",
@@ -42,7 +44,7 @@ esac
         shop.Run("chmod +x scanimage");
     }
 
-    ~Scans() override { Host().dialog = nullptr; }
+    ~Scans() override { Host() = {}; }
 
     Workshop shop;
     Variable path{"PATH", ToUtf8(shop.Name("")) + ':' + std::getenv("PATH")};
@@ -120,10 +122,39 @@ TEST_F(Scans, SeveralPagesComeFromTheFeederAndTheUserMayChooseOtherwise) {
     EXPECT_EQ(shop.Run("cat called"), start + "--mode=Lineart|--batch-count=2|");
 }
 
+TEST_F(Scans, TheHostStaysAwakeAndMayEndThem) {
+    Install("75dpi [75]");
+    for (const bool releases : {false, true}) {
+        SCOPED_TRACE(releases);
+        shop.Run("touch slow");
+        struct : ScanningHost {
+            using CTwain::CancelTransfer;
+        } host;
+        int pumped  = 0;
+        Host().pump = [&] {
+            EXPECT_FALSE(host.Acquire(false, 1) || host.ProcessMessage({&host}));
+            EXPECT_TRUE(host.GetSupportedDPIValues().empty());
+            if (++pumped == 3)
+                releases ? host.ReleaseTwain() : host.CancelTransfer();
+            return true;
+        };
+        EXPECT_EQ(host.Scan(1), 0u);
+        EXPECT_GE(pumped, 3);
+        EXPECT_FALSE(host.SourceEnabled() || host.DSOpen());
+
+        Host().pump = nullptr;
+        shop.Run("rm slow");
+        EXPECT_EQ(host.Scan(1), releases ? 0u : 3u);
+    }
+}
+
 TEST_F(Scans, FailuresReachTheHost) {
+    std::string log;
+    Host().log = [&](std::string_view text) { log += text; };
     Install("75dpi [75]", "ADF", 6);
     ScanningHost jammed;
     EXPECT_EQ(jammed.Scan(5), 3u);
+    EXPECT_EQ(log, "scanimage: the lid is open");
     EXPECT_EQ(jammed.GetStatus().ConditionCode, TWCC_OPERATIONERROR);
     EXPECT_EQ(jammed.GetDatasources().size(), 2u);
 

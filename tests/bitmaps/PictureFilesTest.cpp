@@ -1,6 +1,7 @@
 #include "TovixGDI/Codecs.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/ImageProperty.h"
 #include "tests/bitmaps/Samples.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"

@@ -1162,6 +1162,20 @@ TEST(BitmapRCHostile, UnfinishedPaintDrawsNothingAndThePageGoesOn) {
     EXPECT_EQ(CountPainted(canvas), 4);
 }
 
+TEST(BitmapRC, AMarkedPixelShowsWithoutADeviceContextToo) {
+    for (const double scale : {1., 0.5, 0.001})
+        for (const CPoint pixel : {CPoint(10, 7), CPoint(11, 8)}) {
+            Canvas canvas;
+            canvas.SetNeedsDevice(false);
+            canvas.Create(everything.Size(), CBitmapRC::Depth32);
+            canvas.Clear(white);
+            canvas.SetViewTransform(T2DLtScale(scale));
+            canvas.SurfaceSetPixel(int(pixel.x / scale), int(pixel.y / scale), black);
+            EXPECT_LT(canvas.At(pixel.x, pixel.y) & 255, 20u) << scale;
+            EXPECT_EQ(CountPainted(canvas), 1) << scale;
+        }
+}
+
 TEST(BitmapRCHostile, ClipAreasThatAreNeverPoppedDoNotExhaustTheStack) {
     Canvas canvas;
     canvas.SetNeedsDevice(false);

@@ -61,7 +61,15 @@ protected:
 };
 
 TEST_F(Dialogs, ExportOptionsAreWhatTheUserClicksAndTypes) {
-    enum { Bits4 = 24147, Grey = 25215, Width = 25766, Height = 25768, Memory = 25770, Interlace = 24867 };
+    enum {
+        Bits4       = 24147,
+        Grey        = 25215,
+        Width       = 25766,
+        Height      = 25768,
+        Memory      = 25770,
+        Interlace   = 24867,
+        Compression = 24373
+    };
     Filter&       png = *filters.ExportFilterFromGuid(FormatId::Png);
     tagExportInfo settings;
     settings.SetSize(CSize(640, 480));
@@ -87,8 +95,19 @@ TEST_F(Dialogs, ExportOptionsAreWhatTheUserClicksAndTypes) {
     EXPECT_TRUE(settings.interlace);
     EXPECT_EQ(settings.resolution, 48);
 
+    Filter& jpeg = *filters.ExportFilterFromGuid(FormatId::Jpeg);
     Next("jpeg", [](Window& window) { Click(window, IDCANCEL); });
-    EXPECT_FALSE(filters.ExportFilterFromGuid(FormatId::Jpeg)->ShowSaveOptions(nullptr, nullptr));
+    EXPECT_FALSE(jpeg.ShowSaveOptions(nullptr, nullptr));
+
+    settings = jpeg.GetExportInfo();
+    settings.SetSize(CSize(640, 480));
+    Next("jpeg-typed", [&](Window& window) { // what still waits for the last key counts
+        Type(window.Get<QSpinBox>(Width), "320");
+        Type(window.Get<QComboBox>(Compression), "33");
+        window.accept();
+    });
+    ASSERT_TRUE(jpeg.ShowSaveOptions(&settings, nullptr));
+    EXPECT_EQ(std::pair(settings.resolution, settings.GetCompressionValue()), std::pair(48, 33));
 }
 
 TEST_F(Dialogs, EachOfTheOthersFillsItsModel) {
@@ -118,6 +137,13 @@ TEST_F(Dialogs, EachOfTheOthersFillsItsModel) {
     });
     EXPECT_EQ(RunDialog(&avi, avi.IDD), true);
     EXPECT_EQ(std::pair(avi.selected, avi.quality), std::pair(size_t(1), 30));
+
+    CProfileMismatchDlg longName(CString(400, 'w'), u"Wide", u"sRGB", false);
+    Next("profile-long", [](Window& window) {
+        EXPECT_LT(window.width(), 800);
+        Click(window, IDOK);
+    });
+    EXPECT_EQ(longName.DoModal(), IDOK);
 
     CProfileMismatchDlg profile(u"<b>&dog.jpg", u"Wide", u"sRGB", true);
     Next("profile", [](Window& window) {

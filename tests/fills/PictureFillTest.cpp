@@ -67,6 +67,27 @@ TEST(PictureFill, TilesScaleTurnAndMirror) {
 }
 
 // What a part that is drawn again must meet. A turn takes another way than an upright picture.
+TEST(PictureFill, AMirroredOrTurnedTileLiesWhereAPlainOneDoes) {
+    constexpr int last   = 19;
+    const auto    source = MakePicture(last + 1, last + 1);
+    const auto    fill   = MakePictureFill(source, {0, 0, last + 1, last + 1});
+    const std::pair<T2DLtGeneral, CPoint (*)(int, int)> ways[] = {
+        {{1, 0, 0, 0, -1, last + 1}, [](int x, int y) { return CPoint(x, last - y); }},
+        {{-1, 0, last + 1, 0, 1, 0}, [](int x, int y) { return CPoint(last - x, y); }},
+        {{-1, 0, last + 1, 0, -1, last + 1}, [](int x, int y) { return CPoint(last - x, last - y); }},
+        {{0, -1, last + 1, 1, 0, 0}, [](int x, int y) { return CPoint(y, last - x); }}};
+    for (const auto& [way, placeInPicture] : ways) {
+        const auto map = MakeMap(last + 1, last + 1);
+        fill->Draw(map.get(), way, nullptr);
+        for (int y = 0; y <= last; ++y)
+            for (int x = 0; x <= last; ++x) {
+                const CPoint from = placeInPicture(x, y);
+                ASSERT_EQ(At(*map, x, y), At(*source, from.x, from.y))
+                    << &way - &ways[0].first << x << ' ' << y;
+            }
+    }
+}
+
 TEST(PictureFill, TilesKeepTheirPlaceHoweverFarOutAndWhateverPartIsDrawn) {
     const auto picture = MakePicture(250, 3);
     const auto redAt   = [](const CFill& fill, const T2DLtGeneral& turn, int x, const CRect& area) {

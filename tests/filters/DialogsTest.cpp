@@ -20,6 +20,10 @@ TEST_F(Dialogs, SizeAndResolutionFollowEachOther) {
         EXPECT_EQ(dialog.GetResolutionText(), u"3000");
         EXPECT_EQ(CSize(dialog.width, dialog.height), CSize(20000, 15000));
         EXPECT_TRUE(dialog.memoryText.ends_with(u" MB (large!)"));
+        EXPECT_FALSE(dialog.OnResolutionTyped(u"") || dialog.OnResolutionTyped(u"dpi") ||
+                     dialog.OnCompressionTyped(u"best"));
+        EXPECT_EQ(dialog.GetResolutionText(), u"3000");
+        EXPECT_EQ(dialog.compressionText, u"1 - Highest Quality");
         dialog.width = 0;
         dialog.OnWidthTyped();
         EXPECT_EQ(dialog.GetResolutionText(), u"1");
@@ -65,7 +69,8 @@ TEST_F(Dialogs, TheChoicesAreThoseThatTheFilterHas) {
                             Case{FormatId::Png, Dialog::Bits4, 1, false, false, Formats::Pal4},
                             Case{FormatId::Gif, Dialog::Bits8, 3, true, false, Formats::Pal8},
                             Case{FormatId::Jpeg, Dialog::Bits8, 1, false, false, Formats::Grey8},
-                            Case{FormatId::Tiff, Dialog::Cmyk, 0, true, false, Formats::Cmyk32}}) {
+                            Case{FormatId::Tiff, Dialog::Cmyk, 0, true, false, Formats::Cmyk32},
+                            Case{FormatId::FaxG4, Dialog::Bits1, 0, false, false, Formats::Pal1}}) {
         tagExportInfo settings;
         settings.SetSize(CSize(0, 0));
         settings.SetRes(0);
@@ -129,7 +134,7 @@ TEST(ProfileQuestion, NamesPictureProfileAndProduct) {
     EXPECT_TRUE(question.applyToAll);
     EXPECT_THAT(
         ToUtf8(question.message),
-        HasSubstr("Image \"%2.jpg\" claims to use colour profile \"unknown\" . If correct, Pages will"));
+        HasSubstr("Image \"%2.jpg\" claims to use colour profile \"unknown\". If correct, Pages will"));
     Host().productName = before;
 }
 

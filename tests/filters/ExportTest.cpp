@@ -1,6 +1,7 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/File.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/bitmaps/ImageProperty.h"
 #include "src/filters/Matte.h"
 #include "tests/filters/Tools.h"
 #include "tests/support/Pictures.h"

@@ -32,7 +32,9 @@ TEST(LineEnds, LieBeyondThePathOrWithinIt) {
 
 TEST(LineEnds, EveryShapeMeetsTheLineAndFillsAlikeByBothRules) {
     Canvas sheet(1080, 700);
-    for (int value = 1; value <= LineEnd::halfArrow; value += value == LineEnd::RocketHead ? 2 : 1) {
+    for (int value = 1; value <= LineEnd::halfArrow; ++value) {
+        if (value >= LineEnd::typeCount && value != LineEnd::halfArrow)
+            continue;
         CLineStyleSolid style(14000);
         style.SetFinishLineEnd(LineEnd::Type(value));
         const int    cell = std::min(value - 1, 41);
@@ -51,7 +53,7 @@ TEST(LineEnds, EveryShapeMeetsTheLineAndFillsAlikeByBothRules) {
 }
 
 TEST(LineEnds, LeaveNoSeamWhereTheLineStopsWithinAPixel) {
-    for (int value = 1; value <= LineEnd::RocketHead; ++value) {
+    for (int value = 1; value < LineEnd::typeCount; ++value) {
         CLineStyleSolid style(4000);
         style.SetFinishLineEnd(LineEnd::Type(value));
         Canvas canvas(80, 40);
@@ -61,7 +63,7 @@ TEST(LineEnds, LeaveNoSeamWhereTheLineStopsWithinAPixel) {
 }
 
 TEST(LineEnds, OldNumbersLeadBackToTheirTypes) {
-    for (int value = 0; value <= LineEnd::RocketHead; ++value)
+    for (int value = 0; value < LineEnd::typeCount; ++value)
         EXPECT_EQ(LineEndResourceToType(LineEndTypeToResource(LineEnd::Type(value))), value);
     EXPECT_EQ(LineEndTypeToResource(LineEnd::Diamond), 2004);
     EXPECT_EQ(LineEndResourceToType(2059), LineEnd::None);

@@ -271,7 +271,11 @@ TEST(Roads, ALineOnOneSideOfAShapeStaysThere) {
         target.DrawPolygon(shape, &brush, &pen);
         return target.View();
     };
-    const Points shapes[] = {{{60'000, 90'000}, {140'000, 90'000}, {140'000, 100'000}, {60'000, 100'000}},
+    Points coast = {{160'000, 70'000}, {40'000, 70'000}};
+    for (int i = 0; i <= 5000; ++i)
+        coast.push_back({40'000 + 24 * i, 60'000 + 8 * std::abs(i % 1000 - 500)});
+    const Points shapes[] = {coast,
+                             {{60'000, 90'000}, {140'000, 90'000}, {140'000, 100'000}, {60'000, 100'000}},
                              {{30'000, 150'000}, {160'000, 120'000}, {170'000, 150'000}},
                              {{40'000, 60'000},
                               {90'000, 60'000},
@@ -295,7 +299,8 @@ TEST(Roads, ALineOnOneSideOfAShapeStaysThere) {
                 const CGDIPen inside = line(200'000, true), outside = line(25'000, false);
                 const auto    check = [&](const auto& draw) {
                     const TovixPixels::View filled = draw(shape, *CGDIPen::GetNull(), black);
-                    EXPECT_LE(Distance(draw(shape, inside, *CGDIBrush::GetNull()), filled), 2);
+                    EXPECT_LE(Distance(draw(shape, inside, *CGDIBrush::GetNull()), filled),
+                              shape.size() > 1000 ? 8 : 2); // long ones lose points that hardly matter
                     const TovixPixels::View beside = draw(shape, outside, *CGDIBrush::GetNull());
                     int                     spilt = 0, drawn = 0;
                     for (int y = 0; y < side; ++y)
@@ -467,7 +472,7 @@ TEST(Roads, ATranslucentLineIsEven) {
     styles.back() = cad;
     styles.push_back(Kernel::MakePtr<CLineStyleDashed>(7200, 60, 20));
     for (const auto& style : styles)
-        for (int end = 0; end <= LineEnd::RocketHead; ++end) {
+        for (int end = 0; end < LineEnd::typeCount; ++end) {
             SCOPED_TRACE(std::string(style->GetRuntimeClass()->m_lpszClassName) + ' ' + std::to_string(end));
             style->SetWidth(7200);
             style->SetLineCap(CLineStyle::LineCap((end + 2) % 4));

@@ -708,6 +708,57 @@ TEST(OwnMetafile, SharedAttributesAreRemappedOnceAndNeverChangedByPlaying) {
     EXPECT_EQ(colourOf(before, nullptr), RGB(10, 0, 0));
 }
 
+TEST(OwnMetafile, EveryStopOfPensMeshesAndBlendsIsMappedAndRemapped) {
+    const CRGBColour from(red), to(blue), green(RGB(0, 255, 0));
+    const auto       along = [&](auto fill) {
+        fill->Clear();
+        fill->Add(from, 0);
+        fill->Add(to, 10000);
+        return fill;
+    };
+    CFillBitmapMesh net;
+    net.Create(1, 1);
+    net.SetRect({0, 0, 72000, 12000});
+    for (T2DMesh_Node* junction : net.GetJunctions())
+        net.SetNodeColour(junction, junction->GetPosition().x < 0.5 ? from : to);
+    CFillDiscreteMesh mesh;
+    mesh.SetMesh(&net);
+    const auto half   = MakePtr<TCInterpolater>(0, 0.5, 1);
+    const auto linear = along(MakePtr<CFillLinear>());
+    const auto round  = along(MakePtr<CFillRadial>());
+    linear->SetDefaultControls(sheet);
+    round->SetDefaultControls(sheet);
+    const auto blend       = linear->MakeTween(round.get(), half.get());
+    const auto document    = Recorded([&](CRenderContext& on) {
+        CLineStyleSolid line(12000.);
+        {
+            const CBrushSession brush(&on, &mesh, nullptr);
+            on.Rectangle({0, 0, 72000, 12000});
+        }
+        const CPenSession pen(&on, linear.get(), &line);
+        on.LineTo(0, 18000, 72000, 18000);
+        const CBrushSession brush(&on, blend.get(), nullptr);
+        const CPenSession   none(&on, *CGDIPen::GetNull());
+        on.Rectangle({0, 24000, 72000, 36000});
+    });
+    const auto expectGreen = [](const TMetaFile& played, const CColourMapper* mapper) {
+        Page page;
+        page.PushColourMapper(mapper);
+        played.Play(&page, sheet);
+        page.PopColourMapper();
+        for (const int y : {30, 90, 150})
+            for (const int x : {20, 180, 340})
+                EXPECT_EQ(page.At(x, y), RGB(0, 255, 0)) << x << ' ' << y;
+    };
+    CColourMapper mapper;
+    mapper.PushBack(red, &green);
+    mapper.PushBack(blue, &green);
+    expectGreen(*document, &mapper);
+    document->RemapColours([](const CColour*, void*) -> CColour* { return new CRGBColour(RGB(0, 255, 0)); },
+                           nullptr);
+    expectGreen(*document, nullptr);
+}
+
 TEST(OwnMetafile, AGivenTransparencyKeepsItsPlaceThroughGroups) {
     CTransparencyLinear fade;
     fade.SetControls(T2DDblPoint(0, 0), T2DDblPoint(72000, 0));

@@ -1,4 +1,5 @@
 #include "platform/base/Host.h"
+#include "platform/base/Text.h"
 #include "platform/objects/CompressionArchive.h"
 #include "platform/objects/PropertyArchives.h"
 #include "tests/objects/Examples.h"
@@ -140,6 +141,27 @@ TEST(PropertyTree, ASessionThatIsSavedAgainForgetsWhatNothingNames) {
     EXPECT_THAT(save(), testing::AllOf(HasSubstr("first"), HasSubstr("inner"), HasSubstr("other")));
     outer->inner.clear();
     EXPECT_THAT(save(), testing::AllOf(Not(HasSubstr("first")), Not(HasSubstr("inner")), HasSubstr("other")));
+}
+
+TEST(PropertyTree, AmongManyMembersTheFirstOfEachNameIsFound) {
+    const auto      session = TCClassPropertySession::Create();
+    IClassProperty* root    = session->CreateProperty("a");
+    const auto      add     = [&](int number, int value) {
+        CP_SaveType(root->AddProperty(FormatA("m%d", number).c_str()), "value", value);
+    };
+    const auto find = [&](int number) {
+        const IClassProperty* member = root->GetChild(FormatA("m%d", number).c_str());
+        int                   value  = -1;
+        return member && CP_LoadType(member, "value", value) ? value : -1;
+    };
+    for (int i = 0; i < 100; ++i)
+        add(i, i);
+    EXPECT_EQ(find(70), 70);
+    EXPECT_EQ(find(100), -1);
+    add(70, 1);
+    add(100, 2);
+    EXPECT_EQ(find(70), 70);
+    EXPECT_EQ(find(100), 2);
 }
 
 TEST(PropertyTree, KeepsBlobsInTheTextWithoutAnArchive) {

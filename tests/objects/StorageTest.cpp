@@ -1,4 +1,5 @@
 #include "platform/objects/Cloakroom.h"
+#include "platform/objects/CompressionArchive.h"
 #include "platform/objects/FFStorage.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
@@ -6,7 +7,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <csignal>
 #include <filesystem>
+#include <sys/resource.h>
 
 namespace {
 
@@ -80,6 +83,33 @@ TEST(Cloakroom, LargeBlocksLeaveMemoryAndNoFileBehind) {
                  block.FlushToDisk(folder.Name("none")));
     EXPECT_TRUE(block.FlushToDisk(folder.Name()) && !block.CanDispose());
     EXPECT_TRUE(std::ranges::equal(block.GetBytes(), large));
+}
+
+TEST(Container, LargeBlocksWaitOnTheDiskAndAFullOneFailsTheSave) {
+    const test::TempFolder folder;
+    const CString          path      = folder.Name("a.zip");
+    const auto             makeBlock = [](BYTE value) {
+        return Kernel::MakePtr<Kernel::RefRawData>(std::vector<BYTE>(9 << 20, value));
+    };
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit full{10, usual.rlim_max};
+    for (const bool isFull : {false, true}) {
+        TCCompressionArchive archive;
+        archive.NewArchive();
+        setrlimit(RLIMIT_FSIZE, isFull ? &full : &usual);
+        for (const auto& [name, value] : {std::pair("data/1.dat", 1), {"data/2.dat", 2}, {"data/3.dat", 3}})
+            EXPECT_TRUE(archive.AddFile(name, *makeBlock(BYTE(value))));
+        const bool isSaved = archive.SaveArchive(path);
+        setrlimit(RLIMIT_FSIZE, &usual);
+        EXPECT_EQ(isSaved, !isFull);
+        EXPECT_EQ(archive.Extract("data/1.dat")->Measure() == 0, isSaved);
+        EXPECT_TRUE(archive.SaveArchive(path));
+        ASSERT_TRUE(archive.OpenArchive(path));
+        for (const auto& [name, value] : {std::pair("data/1.dat", 1), {"data/3.dat", 3}})
+            EXPECT_TRUE(*archive.Extract(name) == *makeBlock(BYTE(value)));
+    }
 }
 
 } // namespace

@@ -1,3 +1,4 @@
+#include "TovixGDI/Host.h"
 #include "platform/pixels/ColourRows.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/PrintJob.h"
@@ -116,9 +117,13 @@ TEST(PrintQueues, TwoPagesPassARealServer) {
         }
 
         printer.printer.queue = "unknown";
+        std::string log;
+        Host().log = [&](std::string_view text) { log += text; };
         PrintJob lost(printer);
         lost.Print(page);
         EXPECT_LT(lost.context.EndDoc(), 0);
+        EXPECT_THAT(log, testing::HasSubstr("There is no printer unknown: "));
+        Host().log = nullptr;
     }
 }
 

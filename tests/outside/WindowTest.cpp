@@ -35,11 +35,11 @@ TEST(ExampleWindow, AfterClicksAndScrollsEqualsAFreshDrawing) {
     const std::string scrolled = DrawFresh(page, "window-scrolled");
 
     const test::TempFolder folder;
-    std::ofstream(folder.Path("session.sh")) << R"(
+    std::ofstream(folder.Path("session.sh")) << R"sh(
         shot=$2
         shows() {
             for try in $(seq 100); do
-                import -window root "$shot" && compare -metric AE "$shot" "$1" null: && return
+                import -window root "$shot" && compare -metric AE "$shot${2-}" "$1${2-}" null: && return
                 sleep 0.3
             done
             echo " pixels differ from $1"; kill $window; exit 1
@@ -50,13 +50,19 @@ TEST(ExampleWindow, AfterClicksAndScrollsEqualsAFreshDrawing) {
         shows "$4"
         xdotool key Down Right Right Down Down Left Up mousemove 200 90 click 1
         shows "$5"
-        xdotool key s search --sync --name 'Portable Network Graphic' mousemove --window %1 20 5
-        sleep 0.3
+        xdotool key s search --sync --name 'Portable Network Graphic' windowmove %1 600 360 windowfocus %1
+        shows "$5" '[600x800+0+0]' # what the dialog has covered
         xdotool key Return mousemove 200 90
         shows page.png && compare -metric AE page.png "$5" null: || exit 1
+        rm page.png
+        xdotool key s search --sync --name 'Portable Network Graphic' windowfocus %1
+        sleep 0.3
+        xdotool key alt+r 1 9 2 Return
+        for try in $(seq 100); do test -s page.png && break; sleep 0.1; done
+        test "$(identify -units PixelsPerInch -format '%w %[fx:round(resolution.x)]' page.png)" = '2560 192' || exit 1
         xdotool key Escape
         wait $window
-    )";
+    )sh";
     const std::string window = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "window";
     std::string command = "cd '" + folder.Path() + "' && xvfb-run -a -s '-screen 0 1280x800x24 -noreset' sh";
     for (const std::string& argument :

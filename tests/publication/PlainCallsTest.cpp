@@ -1287,6 +1287,8 @@ const PlainCall modes[] = {
          page.SurfaceRectangle(box);
          page.SurfaceLine(10000, 80000, 110000, 80000);
          page.SurfaceLine(10000, 10000, 10000, 80000);
+         for (int y = 10; y < 80; ++y)
+             page.SurfaceSetPixel(5000, 1000 * y, blue);
      },
      nullptr,
      [](cairo_t* c) {
@@ -1294,6 +1296,7 @@ const PlainCall modes[] = {
          FillBox(c, RGB(255, 200, 0), 21, 21, 100, 70);
          FillBox(c, blue, 10, 80, 110, 81);
          FillBox(c, blue, 10, 10, 11, 80);
+         FillBox(c, blue, 5, 10, 6, 80);
      }},
     {"marks on the device context",
      [](Context& page) {

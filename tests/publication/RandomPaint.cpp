@@ -98,6 +98,7 @@ CPtr<CFill> RandomPaint::MakeShapedFill(const std::string& kind, const std::stri
     const CPtr<CFillBitmap> fill =
         colour ? MakePtr<CFillBitmap>() : CPtr<CFillBitmap>(MakePtr<CTransparencyBitmap>());
     fill->SetBitmapForFill(ChoosePicture(of));
+    fill->SetSmoothDraw(Has(of + " smooth", 50)); // a context goes by its own setting
     if (kind == "tiles")
         fill->SetControlsForTiling(centre, At(0.8, 0.65), At(0.5, 0.2));
     else if (kind == "inset picture")
@@ -181,7 +182,7 @@ CPtr<CLineStyle> RandomPaint::MakeLineStyle() {
         style->SetMultiStyle(
             CLineStyle::MultiStyle(Between(CLineStyle::Multi_ThickInner, CLineStyle::Multi_ThinInnerOuter)));
     if (Has("line ends", 35)) {
-        style->SetFinishLineEnd(LineEnd::Type(Between(LineEnd::None + 1, LineEnd::RocketHead)));
+        style->SetFinishLineEnd(LineEnd::Type(Between(LineEnd::None + 1, LineEnd::typeCount - 1)));
         style->SetIsInternalEnds(random() % 2);
     }
     if (Has("line corners", 50)) {

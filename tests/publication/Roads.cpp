@@ -556,9 +556,9 @@ std::vector<Way> MakeWays(const std::string& pattern) {
                                         "bent gradients", "moved border"};
     // A tree's replay fills what is open, and its clips in pixels are for screens, where they add up.
     const Names tree = target + Names{"open and unfilled", "pixel clip"};
-    // Where a context is what counts. On targets a soft clip fades all as one, tiles are smoothed, and paper
-    // holds erasing back and needs a shade.
-    const Names apart = {"group", "* clip soft", "* fill=tiles", "* fading=tiles", "paper"};
+    // Where a context is what counts. On targets a soft clip fades all as one, tiles are smoothed, and fills
+    // that ask for it, and paper holds erasing back and needs a shade.
+    const Names apart = {"group", "* clip soft", "* fill=tiles", "* fading=tiles", "* smooth", "paper"};
     using enum Transparency;
     using enum Road;
     std::vector<Way> ways = {

@@ -235,21 +235,26 @@ TEST(TargetFills, TheShortPathOfPlainColourGivesTheTablesBytes) {
         }
 }
 
-TEST(TargetFills, EnlargedTilesAreSmoothAndASinglePictureShowsItsPixels) {
+TEST(TargetFills, EnlargedTilesAreSmoothAndASinglePictureIsWhereItAsksForIt) {
     const auto picture = Kernel::MakePtr<CLtBitmap>(CSize(2, 2), 24);
     picture->Clear(0xFFFFFF);
     const CRect left(0, 0, 1, 2);
     picture->Clear(0, &left);
-    CFillBitmap fill;
-    fill.SetBitmapForFill(picture);
-    for (const bool tiled : {false, true}) {
+    for (const auto& [tiled, smooth, filter] : {std::tuple(false, false, FilterType::Nearest),
+                                                {true, false, FilterType::Nearest},
+                                                {false, true, FilterType::Nearest},
+                                                {false, false, FilterType::Triangle}}) {
+        CFillBitmap fill;
+        fill.SetBitmapForFill(picture);
+        fill.SetSmoothDraw(smooth);
+        fill.SetFilterType(filter);
         tiled ? fill.SetControlsForTiling({32, 32}, {64, 32}, {32, 0})
               : fill.SetControlsForNonTiling(CRect(0, 0, 64, 64));
         const TovixPixels::View drawn    = Drawn(&fill);
         int                     steepest = 0;
         for (int x = 1; x < 64; ++x)
             steepest = std::max(steepest, std::abs(PixelOf(drawn, x, 32)[1] - PixelOf(drawn, x - 1, 32)[1]));
-        EXPECT_EQ(steepest < 20, tiled) << steepest;
+        EXPECT_EQ(steepest < 20, tiled || smooth || filter != FilterType::Nearest) << steepest;
     }
 }
 

@@ -6,6 +6,7 @@
 #include "src/fills/Transparency.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/rendertarget/BitmapDeviceRenderTarget.h"
+#include "src/strokes/LineStyleStroke.h"
 #include "tests/rendertarget/PictureTools.h"
 #include "tests/support/Pictures.h"
 
@@ -237,6 +238,34 @@ TEST(TargetPictures, TheBrushRecoloursFadesAndBlendsThem) {
     multiplying->SetBlendMode(Fill::Multiply);
     EXPECT_EQ(drawn({multiplying.get(), CTransparency::GetNull()}, false, 2),
               (Words{black, 0xFF404040, white}));
+}
+
+TEST(TargetPictures, ATornOneLeavesNoLineBesideIt) {
+    CLineStyleStroke torn(20000.); // whose ink reaches from the outline inwards
+    const auto       ink = MakePtr<CMemoryBitmap>(64, 32, 8, Kernel::ColourOrder::Grey);
+    for (int y = 0; y < 32; ++y)
+        std::fill_n(ink->GetView().Row(y), 64, y > 12 ? 255 : 0);
+    torn.GetStroke().SetTexture(ink.get());
+    torn.SetAddOuter(false);
+    const CGDIBrush brush(CFill::GetNull(), CTransparency::GetNull(), &torn);
+    for (const int beyond : {0, 300, 500, 700})
+        for (const bool turned : {false, true}) {
+            Sheet page(220, 130);
+            page.SetViewTransform(T2DLtScale(0.001));
+            if (turned)
+                page.PushWorldTransform(T2DLtTranslate(-100000, -55000) + T2DLtRotate(18000) +
+                                        T2DLtTranslate(110000, 65000));
+            page.DrawBitmap(Photograph(300, 150).get(), {10000, 10000, 190000 + beyond, 100000 + beyond},
+                            &brush, nullptr, Quality::Bilinear);
+            const View drawn = page.GetView();
+            // Rim columns and rows of which most is empty
+            for (int x = 5; x < 215; ++x) {
+                int marked = 0;
+                for (int y = 0; y < 130; ++y)
+                    marked += drawn.Row(y)[4 * x + 3] != 0;
+                EXPECT_TRUE(marked == 0 || marked > 70) << x << ' ' << beyond << turned << ' ' << marked;
+            }
+        }
 }
 
 TEST(TargetPictures, AMaskFadesOnlyWhatItLiesOn) {

@@ -81,7 +81,7 @@ TEST(TargetLines, EveryKindDrawsWithEveryJoinCapAndEnd) {
     const auto kinds = MakeEveryKind();
     Target     sheet({150 * 12, 70 * 6});
     for (size_t kind = 0; kind < kinds.size(); ++kind)
-        for (int variant = 0; variant <= LineEnd::RocketHead + 11; ++variant) {
+        for (int variant = 0; variant < LineEnd::typeCount + 11; ++variant) {
             CLineStyle& style = *kinds[kind];
             style.SetJoinStyle(CLineStyle::JoinStyle(variant % 3));
             style.SetLineCap(CLineStyle::LineCap(variant / 3 % 4));

@@ -48,6 +48,15 @@ TEST_F(Levels, ACoarserLevelComesFromTheHeldPicture) {
     }
 }
 
+TEST_F(Levels, APhotographIsAsCrispFromTheHeldPictureAsFromItsFile) {
+    PutPhoto("a.jpg", 640, 480);
+    const Resource held = Import("a.jpg", false), decoded = Import("a.jpg", false);
+    held->GetBitmap(true);
+    for (const Resource& photo : {held, decoded})
+        photo->SetSubSamplingIndex(3, true, true, false);
+    EXPECT_LT(MeanSquaredError(*held->GetBitmap(true), *decoded->GetBitmap(true)), 3);
+}
+
 TEST_F(Levels, ReducedScansKeepTheirLinesAndShades) {
     Run("convert -size 1600x40 xc:white -fill black -draw 'line 0,7 1599,7' -duplicate 29 -append "
         "-monochrome -compress group4 form.tif; "

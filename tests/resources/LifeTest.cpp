@@ -2,6 +2,7 @@
 
 #include "TovixGDI/Metafiles.h"
 #include "TovixGDI/RenderContexts.h"
+#include "TovixGDI/RenderTargets.h"
 #include "platform/codecs/Codec.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Dib.h"
@@ -26,6 +27,31 @@ struct NoDecodes {
 
     int64_t limit = TovixIMG::Codec::GetPixelLimit();
 };
+
+// Reduced copies are kept of pixels that nobody else has.
+TEST_F(Life, WhatAHostWritesIntoAPictureShowsWhereItIsReduced) {
+    PutPhoto("photo.png", 800, 600);
+    const Resource picture = Import("photo.png", true);
+    ASSERT_TRUE(picture);
+    const auto drawOnBoth = [&] {
+        CBitmapRC context;
+        context.Create(CSize(100, 75), CBitmapRC::Depth32);
+        context.SetResampleFilter(FilterType::Lanczos3);
+        context.DrawBitmapResource(picture.get(), {0, 0, 100, 75});
+        BitmapRenderTarget target;
+        target.Create(CSize(100, 75), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+        target.DrawBitmapResource(picture.get(), {0, 0, 100, 75}, nullptr,
+                                  RenderTargetBitmapQuality::Bilinear);
+        return std::pair(context.GetBitmap()->GetColAtPixel(50, 40) & 0xFFFFFF,
+                         target.GetBitmap()->GetColAtPixel(50, 40) & 0xFFFFFF);
+    };
+    EXPECT_EQ(drawOnBoth(), drawOnBoth());
+    const auto pixels = picture->GetBitmap(true);
+    for (const DWORD grey : {0x000000u, 0xFFFFFFu}) {
+        pixels->Clear(grey);
+        EXPECT_EQ(drawOnBoth(), std::pair(grey, grey));
+    }
+}
 
 TEST_F(Life, APictureSurvivesDisposalAFailedDecodeSavingAndOpening) {
     const Setting unloads(BitmapResource::s_bSupportMicroCache, true);

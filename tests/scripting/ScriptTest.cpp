@@ -193,10 +193,11 @@ TEST(Script, LeavesOutWhatItCannotWrite) {
 }
 
 TEST(Script, SeesTheEnumerations) {
-    EXPECT_EQ(Application().Run(R"(
-        local counts = {[Fill.EnumSequenceBlendMode] = 17, [LineStyle.EnumSequenceStyle] = 6,
+    EXPECT_EQ(Application().Run(
+                  FormatA("local modes, ends = %d, %d", Fill::BlendModeCount, LineEnd::typeCount) + R"(
+        local counts = {[Fill.EnumSequenceBlendMode] = modes, [LineStyle.EnumSequenceStyle] = 6,
                         [LineStyle.EnumSequenceJoinStyle] = 3, [LineStyle.EnumSequenceMultiStyle] = 5,
-                        [LineStyle.EnumSequenceLineCap] = 4, [LineEnd.EnumSequenceType] = 42}
+                        [LineStyle.EnumSequenceLineCap] = 4, [LineEnd.EnumSequenceType] = ends}
         for get, count in pairs(counts) do
             local sequence = get()
             assert(sequence:GetCount() == count)
@@ -218,7 +219,7 @@ TEST(Script, HostileArgumentsAreErrorsAndNothingElse) {
          {"ls:SetLineCap(4)", "ls:SetStartLineEnd(-1)", "ls:SetLineStyle(1 << 40)", "ls:SetWidth(0/0)",
           "ls:SetWidth()", "ls:SetWidth(12,5)", "ls:SetScalable(1)", "ls.SetWidth(app, 1)",
           "ls:SetNibAngle(ls)", "ls:SetDashSpacings(3, {1, 2})", "ls:SetDashSpacings(2, {1, {}})",
-          "ls:SetDashSpacings(-1, {})", "Fill.EnumSequenceBlendMode():GetLabel(17)",
+          "ls:SetDashSpacings(-1, {})", "Fill.EnumSequenceBlendMode():GetLabel(99)",
           "local r = app:GetResource('tree'); r:delete(); ls:SetPressureProfile(r)",
           "local b = ls:Clone(); b:delete(); b:delete(); assert(b:IsValid())",
           "local b = ls:Clone(); b:__gc(); b:SetWidth(1)"})

@@ -100,6 +100,34 @@ TEST_F(SharpPrint, LargeFadingBlackIsOnePictureThatKeepsTheInksBeneath) {
     }
 }
 
+TEST_F(SharpPrint, APictureOfALineHasRoomForItsHead) {
+    CLineStyleSolid line(16'000);
+    line.SetFinishLineEnd(LineEnd::TriangularArrowFilled);
+    line.SetIsInternalEnds(true);
+    CFillSolid pink(RGB(200, 60, 160));
+    pink.SetBlendMode(Fill::Multiply);
+    T2DCurve curve; // whose last control point leads elsewhere
+    curve.StartCurve({20'000, 75'000});
+    curve.AddCubic({10'000, 70'000}, {110'000, 135'000}, {170'000, 75'000});
+    // Of the topmost row, where the head has a corner
+    const auto measureTop = [](const TovixPixels::View& page) {
+        for (int y = 0; y < page.height; ++y) {
+            int marked = 0;
+            for (int x = 0; x < page.width; ++x)
+                marked += GreenOf(ColourAt(page, x, y)) < 128;
+            if (marked)
+                return marked;
+        }
+        return 0;
+    };
+    settings.pdfVersion = PDFSettings::Pdf13;
+    Publish([&](CRenderContext& page) {
+        const CPenSession pen(&page, &pink, &line);
+        page.PolyLine(curve);
+    });
+    EXPECT_LT(measureTop(*Poppler()), 8);
+}
+
 TEST_F(SharpPrint, ALineWhosePressureChangesItsWidthAloneIsAShape) {
     auto width = std::make_unique<T2DDblCurve>();
     width->StartCurve({0, .1});

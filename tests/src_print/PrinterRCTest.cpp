@@ -7,6 +7,7 @@
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/devices/BitmapRC.h"
+#include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/print/BitmapOutputHelper.h"
@@ -159,6 +160,42 @@ TEST(PrinterRC, LinesHaveTheCapsOfABitmap) {
     PrintJob job;
     ASSERT_TRUE(job.Print(page));
     EXPECT_LE(WrongOnPaper(job, *page.DrawInContext(), "caps"), 0.05);
+}
+
+TEST(PrinterRC, DottedAreasTakeLittleRoom) {
+    Drawn    page([](CRenderContext& context) {
+        CLineStyleDashed dots(4'000, 0, 400);
+        dots.SetLineCap(CLineStyle::Round);
+        const CPenSession   pen(&context, CFillSolid::GetStockBlack(), &dots);
+        const CBrushSession hollow(&context, *CGDIBrush::GetNull());
+        for (int y = 20'000; y < 150'000; y += 20'000)
+            context.LineTo(CPoint(20'000, y), CPoint(380'000, y));
+        context.Ellipse(CRect(40'000, 160'000, 200'000, 280'000));
+        context.Rectangle(CRect(220'000, 160'000, 380'000, 280'000));
+    });
+    PrintJob job;
+    ASSERT_TRUE(job.Print(page));
+    EXPECT_LE(WrongOnPaper(job, *page.DrawInContext(), "dots"), 0.05);
+    EXPECT_LT(ReadFile(job.Path()).size(), 15'000u);
+}
+
+TEST(PrinterRC, AShapeWithinOnePixelPaintsIt) {
+    constexpr int dpi = 300, count = 10;
+    Drawn         page([](CRenderContext& context) {
+        const CBrushSession black(&context, RGB(0, 0, 0));
+        for (int i = 0; i < count; ++i)
+            context.Rectangle(CRect(CPoint(24'050 + i * 2'400, 24'050), CSize(20, 20)));
+    });
+    TCPrinter     printer;
+    printer.printer = {.dpi = {dpi, dpi}, .paper = {1600, 1200}, .margins = {}};
+    PrintJob job(printer);
+    ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+    const auto printed = Ghostscript(job.Path(), dpi, 1, 1);
+    int        painted = 0;
+    for (int y = 90; y < 110; ++y)
+        for (int x = 90; x < 210; ++x)
+            painted += At(*printed, x, y) == 0;
+    EXPECT_EQ(painted, count);
 }
 
 TEST(PrinterRC, RulesAreAsThickWhereverTheyLie) {

@@ -225,7 +225,8 @@ TEST(MovieFormat, SoundsAndVideos) {
     const Sound wave = ReadSound(Wave()).value();
     EXPECT_EQ(std::tuple(wave.rate, wave.stereo, wave.samples), std::tuple(1, true, 8u));
     EXPECT_NEAR(wave.data.at(16) | wave.data.at(17) << 8, 4 * 4096 * 8000 / 11025.0, 300);
-    EXPECT_NEAR(ReadSound(Fixture("tone.mp3")).value().GetMilliseconds(), 540, 40);
+    const Sound tone = ReadSound(Fixture("tone.mp3")).value();
+    EXPECT_NEAR(tone.samples * 1000.0 / Sound::Rates[tone.rate], 540, 40);
 
     Bytes file = Fixture("bars.flv");
     for (int pass = 0; pass < 2; ++pass) {
@@ -259,7 +260,7 @@ TEST(MovieFormat, SoundsOfAnyRateKeepTheirTones) {
         SCOPED_TRACE(testing::Message() << rate << " " << tone);
         const Sound sound = ReadSound(Tone(rate, tone, loud)).value();
         EXPECT_EQ(Sound::Rates[sound.rate], kept);
-        EXPECT_NEAR(sound.GetMilliseconds(), 250, 1);
+        EXPECT_NEAR(sound.samples * 1000.0 / kept, 250, 1);
 
         // How much of the tone is in it, and what else
         double cosine = 0, sine = 0, power = 0;

@@ -1,3 +1,4 @@
+#include "TovixGDI/Bitmaps.h"
 #include "TovixGDI/Colours.h"
 #include "TovixGDI/Devices.h"
 #include "TovixGDI/Fills.h"
@@ -546,6 +547,51 @@ TEST(Players, ABitmapPictureIsDrawnToo) {
     page.PlayMetaFile(&picture, {40, 30, 80, 60});
     EXPECT_EQ(page.At(5, 7), page.At(45, 37));
     EXPECT_NE(page.At(5, 7), white);
+}
+
+// One pixel is red, the others are 0, or white in 16 bits.
+TEST(Players, APastedPictureIsClearWhereItsHeaderSaysSo) {
+    constexpr DWORD alphaMask = 0xFF000000;
+    const struct {
+        const char* name;
+        DWORD       depth, mask, red;
+        COLORREF    elsewhere;
+    } cases[] = {{"mask", 32, alphaMask, 0xFFFF0000, green},
+                 {"no mask", 32, 0, 0xFFFF0000, 0},
+                 {"unused mask", 32, alphaMask, 0x00FF0000, 0},
+                 {"16 bits", 16, 0, 0xFFFFF800, white}};
+    for (const auto& [name, depth, mask, first, elsewhere] : cases) {
+        SCOPED_TRACE(name);
+        DWORD v5[35] = {124, 2, 2, 1 | depth << 16, 3};
+        if (depth == 16)
+            v5[10] = 0xF800, v5[11] = 0x07E0, v5[12] = 0x1F, v5[32] = 0xFFFFFFFF;
+        else
+            v5[10] = 0xFF0000, v5[11] = 0xFF00, v5[12] = 0xFF, v5[13] = mask;
+        v5[31] = first;
+        const std::span<const BYTE> packed(reinterpret_cast<const BYTE*>(v5), sizeof v5);
+
+        CMemoryDIB pasted;
+        CDiBitmap  picture, stored;
+        ASSERT_TRUE(pasted.FromResourceHGlobal(packed) && picture.FromMemory(packed, true));
+        Kernel::CPtr<Kernel::RefRawData> file;
+        ASSERT_TRUE(picture.ToRaw(file) && stored.FromRaw(file));
+        const std::function<void(Page&)> ways[] = {
+            [&](Page& page) { page.DrawBitmap(&pasted, CRect(0, 0, 2, 2)); },
+            [&](Page& page) { page.DrawBitmap(pasted.Clone().get(), CRect(0, 0, 2, 2)); },
+            [&](Page& page) { picture.PlayMetaFile(&page); },
+            [&](Page& page) { stored.PlayMetaFile(&page); }};
+        for (const auto& draw : ways) {
+            Page page({2, 2});
+            page.Clear(0xFF00FF00);
+            draw(page);
+            EXPECT_EQ(page.At(0, 1), red) << &draw - ways;
+            EXPECT_EQ(page.At(1, 0), elsewhere) << &draw - ways;
+        }
+    }
+    Page page({2, 2});
+    page.Clear(0xFF00FF00);
+    CDiBitmap().PlayMetaFile(&page);
+    EXPECT_EQ(page.At(1, 0), green);
 }
 
 TEST(Players, MapperKeyAndRecolouringApplyOnBothWays) {

@@ -1,6 +1,7 @@
 #include "src/fills/gradients/FillGradient.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/common/Interpolater.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
@@ -60,7 +61,7 @@ void CFillGradient::SetFrom(const CFill* source) {
     SetAlpha(source->GetAlpha());
 }
 
-CString CFillGradient::GetTypeAsString() const { return LoadLocalisedString(528); }
+CString CFillGradient::GetTypeAsString() const { return LoadLocalisedString(TextId::Gradient); }
 
 bool CFillGradient::HasAlphaChannel(const FillDrawing&) const {
     return std::ranges::any_of(stops, [](const CColourIntPair& stop) { return stop.GetAlpha() != 255; });

@@ -179,6 +179,17 @@ BYTE CFillBitmapMesh::GetSelectedNodesAlpha() const {
     return GetFirstAlpha(GetColours(true));
 }
 
+bool CFillBitmapMesh::ReplaceColours(const std::function<std::unique_ptr<CColour>(const CColour&)>& replace) {
+    const TCRecursiveLock lock(GetCriticalSection());
+    bool                  changed = false;
+    for (auto& [node, colour] : colours)
+        if (auto other = replace(*colour)) {
+            colour  = std::move(other);
+            changed = true;
+        }
+    return changed;
+}
+
 void CFillBitmapMesh::SetSelectedNodesColour(const CColour& given) {
     const TCRecursiveLock lock(GetCriticalSection());
     const auto            colour = given.Clone(); // it may be one of those that are replaced

@@ -4,6 +4,7 @@
 #include "src/colour/Colour.h"
 #include "src/fills/meshes/BitmapMesh.h"
 
+#include <functional>
 #include <unordered_map>
 
 namespace TovixGDI {
@@ -49,6 +50,8 @@ public:
     BYTE           GetAlpha() const;
     BYTE           GetSelectedNodesAlpha() const;
 
+    // By what the function answers for each; null keeps it. False: it kept all.
+    bool ReplaceColours(const std::function<std::unique_ptr<CColour>(const CColour&)>&);
     void SetSelectedNodesColour(const CColour&);
     void SetAlpha(BYTE);
     void SetSelectedNodesAlpha(BYTE);

@@ -1,6 +1,7 @@
 #include "src/fills/meshes/FillDiscreteMesh.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
@@ -47,7 +48,7 @@ Kernel::CPtr<CFill> CFillDiscreteMesh::CloneGDI() const {
     return copy;
 }
 
-CString CFillDiscreteMesh::GetTypeAsString() const { return LoadLocalisedString(552); }
+CString CFillDiscreteMesh::GetTypeAsString() const { return LoadLocalisedString(TextId::MeshFill); }
 
 void CFillDiscreteMesh::Transform(const T2DLtGeneral& transform) {
     const TCRecursiveLock lock(section);

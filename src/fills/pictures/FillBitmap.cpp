@@ -1,6 +1,7 @@
 #include "src/fills/pictures/FillBitmap.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/TextIds.h"
 #include "platform/common/Bands.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
@@ -76,7 +77,7 @@ CFillBitmap::~CFillBitmap()                  = default;
 
 Kernel::CPtr<CFill> CFillBitmap::Clone() const { return Kernel::MakePtr<CFillBitmap>(*this); }
 
-CString CFillBitmap::GetTypeAsString() const { return LoadLocalisedString(548); }
+CString CFillBitmap::GetTypeAsString() const { return LoadLocalisedString(TextId::BitmapFill); }
 
 void CFillBitmap::SetBitmapForFill(Kernel::CPtr<const CBitmap> picture) {
     bitmap = std::move(picture);

@@ -31,7 +31,8 @@ public:
     const CFilterParams* GetImageAdjustments() const { return adjustments; }
     static void          ApplyImageAdjustments(CBitmap*, const CFilterParams*);
 
-    // Placement. A tile is given by its centre, the middle of its right edge and that of its top edge.
+    // Placement. A tile is given by its centre, the middle of its right edge and that of its top edge. On a
+    // render target a picture that does not tile shows its pixels until SetSmoothDraw or SetFilterType.
 
     virtual void SetControlsForTiling(const T2DDblPoint& centre, const T2DDblPoint& radius1,
                                       const T2DDblPoint& radius2);

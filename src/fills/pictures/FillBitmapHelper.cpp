@@ -29,7 +29,8 @@ class TileAxis {
 public:
     // All in pixels of the picture
     TileAxis(int size, double atOrigin, double alongRow, double alongColumn, bool mirrored)
-        : tile(size * onePixel), period(mirrored ? 2 * tile : tile), start(ToUnits(atOrigin) + noise),
+        : tile(size * onePixel), period(mirrored ? 2 * tile : tile),
+          start(ToUnits(atOrigin + GetTurn(alongRow, alongColumn)) + noise),
           perColumn(Wrap(ToUnits(alongRow))), perRow(Wrap(ToUnits(alongColumn))) {
         int64_t offset = 0;
         for (DWORD& entry : offsets) {
@@ -82,6 +83,11 @@ private:
 
     // Rounding errors of a transform, and those of coarse positions, must not choose between two pixels.
     static constexpr int64_t noise = 3 * onePixel / 1024;
+
+    // A pixel takes what lies at its corner: at the same one of the tile, however that is mirrored or turned.
+    static double GetTurn(double alongRow, double alongColumn) {
+        return (alongRow + alongColumn - std::hypot(alongRow, alongColumn)) / 2;
+    }
 
     int64_t ToUnits(double pixels) const {
         return int64_t(std::fmod(std::nearbyint(pixels * onePixel), double(period)));

@@ -39,7 +39,7 @@ TOVIX_INLINE Ints BlendInk(Ints backdrop, Ints source) {
 
 template <Fill::BlendMode mode, int count>
 TOVIX_INLINE Channels<count> Blend(const Channels<count>& backdrop, const Channels<count>& source) {
-    if constexpr (IsSeparable(mode))
+    if constexpr (Fill::IsSeparable(mode))
         return EachChannel<count>([&](int i) TOVIX_INLINE_LAMBDA {
             return count == 4 ? BlendInk<mode>(backdrop[i], source[i])
                               : BlendChannel<mode>(backdrop[i], source[i]);

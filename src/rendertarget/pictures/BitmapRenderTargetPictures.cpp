@@ -206,7 +206,7 @@ int BitmapRenderTarget::DrawBent(Kernel::CPtr<CBitmap> bent, const T2DLtGeneral&
     const View pixels = GetPixels(bent.get(), bitmap);
     const auto quality =
         toDevice.IsRotateOrShear() ? RenderTargetBitmapQuality::Bilinear : RenderTargetBitmapQuality::Nearest;
-    return !pixels.IsEmpty() && RasterizePicture(pixels, toDevice, rect, brush, quality, nullptr, shape)
+    return !pixels.IsEmpty() && RasterizePicture({pixels, toDevice, rect, brush, quality}, nullptr, shape)
                ? Success
                : NoBitmap;
 }
@@ -272,106 +272,104 @@ bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* m
             return true;
     }
     return RasterizePicture(
-        picture, toDevice, world, brush, quality,
+        {picture, toDevice, world, brush, quality},
         levels.IsEmpty() ? nullptr : std::make_unique<SpanConvMask8>(levels, device.TopLeft()), shape);
 }
 
 bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, CPoint pixel, const CGDIBrush* brush) {
     const View picture = GetPixels(source, bitmap);
     return !picture.IsEmpty() &&
-           RasterizePicture(picture, MoveTo(pixel),
-                            GetCurrentInverseTransform().ApplyTo(CRect(pixel, source->GetSize()), false),
-                            brush, RenderTargetBitmapQuality::Nearest);
+           RasterizePicture({picture, MoveTo(pixel),
+                             GetCurrentInverseTransform().ApplyTo(CRect(pixel, source->GetSize()), false),
+                             brush, RenderTargetBitmapQuality::Nearest});
 }
 
-// The pixels on the outline have their centres beyond the picture; its mirror image gives them its own
-// colours.
-bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGeneral& toDevice,
-                                          const CRect& world, const CGDIBrush* brush,
-                                          RenderTargetBitmapQuality::Type quality,
-                                          std::unique_ptr<SpanSource> mask, const T2DPolyPolygon& shape) {
-    RenderTargetRasterizer& renderer = ResetRenderer(GetBlendMode(brush));
-    BrushEdge               edge(brush && !HasSupressedBrush() ? brush->GetEdge() : nullptr);
-    if (edge) {
-        T2DPolyPolygon outline(world);
-        if (HasDistortions())
-            DistortPolyPolygon(outline);
-        edge.Follow(outline.points, outline.counts);
-    }
-    if (edge)
-        renderer.SetGamma(0);
-    if (shape.IsEmpty())
-        AddRectangle(renderer, picture.width, picture.height, toDevice);
-    else
-        renderer.GetRasterizer().Add(shape, GetCurrentTransform());
-    const bool  grows = AddsInk(edge);
-    const Plane covers =
-        grows ? CoverWithInk(renderer.GetRasterizer(), edge, GetCurrentTransform(), effectiveClipRect)
-              : Plane();
-    const FillSpanRequest request = GetFillRequest(grows ? covers.rect : renderer.GetFillBBox());
-    if (request.area.IsRectEmpty() || !toDevice.HasInverse()) {
-        OutputOuterBrushEdge(edge, brush);
-        return true;
-    }
-
-    auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request);
-    if (tint && tint->IsBlank()) { // a gradient without a shape leaves nothing, as in shapes
-        OutputOuterBrushEdge(edge, brush);
-        return true;
-    }
-    const bool givesLight = tint && !IsInk(picture.layout); // its shades, to whatever the brush has
-
-    View            shown     = picture;
-    T2DLtGeneral    toPicture = toDevice.GetInverse();
-    FillSpanRequest sampling  = request;
+// The pixels on the outline have their centres beyond the picture; where the shape ends with it, its mirror
+// image gives them its own colours. Null: they cannot be made.
+std::unique_ptr<SpanSource> BitmapRenderTarget::MakePictureColours(const DrawnPicture&         picture,
+                                                                   const FillSpanRequest&      request,
+                                                                   std::unique_ptr<SpanSource> tint,
+                                                                   bool endsAtShape) const {
+    const bool      givesLight = tint && !IsInk(picture.pixels.layout); // its shades, to what the brush has
+    FillSpanRequest sampling   = request;
     if (givesLight) {
         sampling.format = SpanFormat::Rgba;
     } else if (!tint && drawMode && drawMode->CanSeparate()) {
         sampling.format          = SpanFormat::Cmyk;
         sampling.colourTransform = ForSurface(GetColourTransform(), true);
     }
-    sampling.fromGrey = IsGreyPicture(picture);
-    if (GetBlendMode(brush) != Fill::Normal)
-        sampling.blendMode = GetBlendMode(brush);
-    if (quality != RenderTargetBitmapQuality::Nearest)
+    sampling.fromGrey = IsGreyPicture(picture.pixels);
+    if (GetBlendMode(picture.brush) != Fill::Normal)
+        sampling.blendMode = GetBlendMode(picture.brush);
+
+    View         shown     = picture.pixels;
+    T2DLtGeneral toPicture = picture.toDevice.GetInverse();
+    if (picture.quality != RenderTargetBitmapQuality::Nearest)
         ReduceWhatShows(shown, toPicture, request.area);
     else if (sampling.format == SpanFormat::Cmyk)
-        if (const View inks =
-                ConvertEnlargedToInks(picture, toPicture, request.area, sampling.colourTransform);
+        if (const View inks = ConvertEnlargedToInks(shown, toPicture, request.area, sampling.colourTransform);
             !inks.IsEmpty()) {
             shown                    = inks;
             sampling.colourTransform = nullptr; // they have passed the profile
         }
     auto colours = CreateBitmapFillSpanConverter(
-        shown, shape.IsEmpty() && !grows ? BitmapFillExtendMode::Reflect : BitmapFillExtendMode::Clone,
-        quality, toPicture, sampling);
-    if (!colours) {
-        NoteIncomplete();
-        return false;
-    }
-    if (tint) {
-        auto tinted =
-            std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), request.format);
-        if (givesLight)
-            tinted->SetPictureInLight();
-        colours = std::move(tinted);
-    } else {
-        colours = ThroughDrawMode(std::move(colours), sampling.format, request);
-    }
+        shown, endsAtShape ? BitmapFillExtendMode::Reflect : BitmapFillExtendMode::Clone, picture.quality,
+        toPicture, sampling);
+    if (!tint || !colours)
+        return ThroughDrawMode(std::move(colours), sampling.format, request);
+    auto tinted =
+        std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), request.format);
+    if (givesLight)
+        tinted->SetPictureInLight();
+    return tinted;
+}
 
-    CRect box = HasDistortions() ? shape.GetBBox() : world;
-    box.NormalizeRect();
-    SpanPaint paint(std::move(colours));
-    AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area, box,
-                    quality != RenderTargetBitmapQuality::Nearest);
-    AddInnerBrushEdgeSpanConverter(paint, edge, request.area);
-    paint.AddOpacity(std::move(mask));
-    AddBlendTexture(paint, GetViewTransform(), request.area);
-    if (grows) {
-        renderer.RenderCovers(paint, covers);
-        return true;
+bool BitmapRenderTarget::RasterizePicture(const DrawnPicture& picture, std::unique_ptr<SpanSource> mask,
+                                          const T2DPolyPolygon& shape) {
+    const CGDIBrush* const  brush = picture.brush;
+    BrushEdge               edge(brush && !HasSupressedBrush() ? brush->GetEdge() : nullptr);
+    RenderTargetRasterizer& renderer = ResetRenderer(GetBlendMode(brush), edge);
+    T2DPolyPolygon          outline;
+    if (edge) {
+        outline = T2DPolyPolygon(picture.world);
+        if (HasDistortions())
+            DistortPolyPolygon(outline);
+        edge.Follow(outline.points, outline.counts);
     }
-    renderer.Render(paint);
+    if (!shape.IsEmpty())
+        renderer.GetRasterizer().Add(shape, GetCurrentTransform());
+    else if (edge.EatsIn()) // from there, and not from the whole pixels that the picture is laid on
+        renderer.GetRasterizer().Add(outline, GetCurrentTransform());
+    else
+        AddRectangle(renderer, picture.pixels.width, picture.pixels.height, picture.toDevice);
+    const bool  grows = AddsInk(edge);
+    const Plane covers =
+        grows ? CoverWithInk(renderer.GetRasterizer(), edge, GetCurrentTransform(), effectiveClipRect)
+              : Plane();
+
+    const FillSpanRequest request = GetFillRequest(grows ? covers.rect : renderer.GetFillBBox());
+    const bool            shows   = !request.area.IsRectEmpty() && picture.toDevice.HasInverse();
+    auto tint = shows ? CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request) : nullptr;
+    if (shows && !(tint && tint->IsBlank())) { // a gradient without a shape leaves nothing, as in shapes
+        auto colours = MakePictureColours(picture, request, std::move(tint), shape.IsEmpty() && !grows);
+        if (!colours) {
+            NoteIncomplete();
+            return false;
+        }
+        CRect box = HasDistortions() ? shape.GetBBox() : picture.world;
+        box.NormalizeRect();
+        SpanPaint paint(std::move(colours));
+        AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area, box,
+                        picture.quality != RenderTargetBitmapQuality::Nearest);
+        AddInnerBrushEdgeSpanConverter(paint, edge, request.area);
+        paint.AddOpacity(std::move(mask));
+        AddBlendTexture(paint, GetViewTransform(), request.area);
+        if (grows) {
+            renderer.RenderCovers(paint, covers);
+            return true;
+        }
+        renderer.Render(paint);
+    }
     OutputOuterBrushEdge(edge, brush);
     return true;
 }
@@ -399,9 +397,9 @@ void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rec
     if (composed.bitmap && !visible)
         DrawBitmap(composed.bitmap.get(), rect, &paint, nullptr, quality);
     else if (composed.bitmap)
-        RasterizePicture(*composed.bitmap,
-                         MoveTo(composed.part.TopLeft()) + PlacePicture(composed.size, rect), rect, &paint,
-                         quality);
+        RasterizePicture({*composed.bitmap,
+                          MoveTo(composed.part.TopLeft()) + PlacePicture(composed.size, rect), rect, &paint,
+                          quality});
 }
 
 // ---- Pictures of documents

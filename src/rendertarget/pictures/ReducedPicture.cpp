@@ -3,6 +3,7 @@
 #include "platform/raster/Resample.h"
 #include "platform/raster/ResamplePart.h"
 #include "src/fills/pictures/ReducedTile.h"
+#include "src/pixelops/ReducedCopies.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
 
 #include <algorithm>
@@ -33,12 +34,16 @@ bool ReduceWhatShows(View& picture, T2DLtGeneral& toPicture, const CRect& area) 
     const auto [left, right] = part(shown.left, shown.right, size.cx);
     const auto [top, bottom] = part(shown.top, shown.bottom, size.cy);
 
-    const View reduced = MakeReduced(picture, right - left, bottom - top);
-    const bool inPlace = picture.layout == reduced.layout && !picture.alpha;
-    const auto read    = [&](const CRect& needed) {
-        return inPlace ? GetPart(picture, needed) : CopyForSampling(picture, needed, SampleExtend::Clamp);
+    const auto make = [&] {
+        const View reduced = MakeReduced(picture, right - left, bottom - top);
+        const bool inPlace = picture.layout == reduced.layout && !picture.alpha;
+        const auto read    = [&](const CRect& needed) {
+            return inPlace ? GetPart(picture, needed) : CopyForSampling(picture, needed, SampleExtend::Clamp);
+        };
+        return ResamplePart(reduced, {left, top}, size, given, read, true) ? reduced : View();
     };
-    if (!ResamplePart(reduced, {left, top}, size, given, read, true))
+    const View reduced = GetReducedCopy(picture, {size, {left, top, right, bottom}, true}, make);
+    if (reduced.IsEmpty())
         return false;
     picture   = reduced;
     toPicture = toReduced + T2DLtTranslate(-left, -top);

@@ -20,7 +20,7 @@ namespace {
 using Spots = std::vector<PlatePasses::Spot>;
 
 bool HasPlate(const Spots& spots, const CColour& spot) {
-    return std::ranges::any_of(spots, [&](const auto& known) { return ShareAPlate(*known, spot); });
+    return std::ranges::any_of(spots, [&](const auto& known) { return PrintsAs(spot, *known); });
 }
 
 // Leaves nothing of any colour.
