@@ -1140,7 +1140,8 @@ TEST_F(Pages, BlackAndWhiteIsReducedOnlyWhereThatTakesFewerBytes) {
                     drawing->SetTransparentColour(PALETTEINDEX(0));
                 uintmax_t bytes[2];
                 for (const bool reduced : {false, true}) {
-                    settings.images[PDFSettings::Mono] = {PDFImageSettings::Ccitt, 9, reduced, 200};
+                    settings.images[PDFSettings::Mono] = {PDFImageSettings::Ccitt, 9, reduced,
+                                                          isScreened ? 200 : 400};
                     Open();
                     device->BeginPage(Points(0, 0, 144, 144));
                     EXPECT_TRUE(
