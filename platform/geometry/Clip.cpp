@@ -80,14 +80,12 @@ double GetWork(const T2DPolyPolygon& a, const T2DPolyPolygon& b, const CRect& bo
     return heights / std::max(box.Height(), 1) * double(a.points.size() + b.points.size());
 }
 
+// Divides the box until few points are left in each part. What it takes is known before anything is cut.
 class PieceCutter {
 public:
-    PieceCutter(T2DFill fillA, T2DFill fillB) : fillA(fillA), fillB(fillB) {}
+    double GetWork() const { return work; }
 
-    bool            TakesTooLong() const { return work > 1e7; } // about half a second
-    T2DPolyPolygon& GetPieces() { return pieces; }
-
-    void Add(const T2DPolyPolygon& a, const T2DPolyPolygon& b, const CRect& box) {
+    void Add(T2DPolyPolygon a, T2DPolyPolygon b, const CRect& box) {
         constexpr size_t few   = 1500;
         const size_t     count = a.points.size() + b.points.size();
         CRect            first = box, second = box;
@@ -95,25 +93,39 @@ public:
             first.right = second.left = box.left + box.Width() / 2;
         else
             first.bottom = second.top = box.top + box.Height() / 2;
-        if (count > few) {
-            const T2DPolyPolygon firstA = GetSeen(a, first), firstB = GetSeen(b, first),
-                                 secondA = GetSeen(a, second), secondB = GetSeen(b, second);
+        if (count > few && std::max(box.Width(), box.Height()) > 1) {
+            T2DPolyPolygon firstA = GetSeen(a, first), firstB = GetSeen(b, first),
+                           secondA = GetSeen(a, second), secondB = GetSeen(b, second);
             if (firstA.points.size() + firstB.points.size() + secondA.points.size() + secondB.points.size() <
                 count * 1.5) { // else all of them are needed everywhere
-                Add(firstA, firstB, first);
-                Add(secondA, secondB, second);
+                Add(std::move(firstA), std::move(firstB), first);
+                Add(std::move(secondA), std::move(secondB), second);
                 return;
             }
         }
-        work += GetWork(a, b, box);
-        if (!TakesTooLong())
-            pieces += Common(a, fillA, Common(b, fillB, box, T2DFill::EvenOdd), T2DFill::EvenOdd);
+        work += ::GetWork(a, b, box);
+        parts.push_back({std::move(a), std::move(b), box});
+    }
+
+    T2DPolyPolygon Cut(T2DFill fillA, T2DFill fillB, const std::optional<CRect>& seen) const {
+        T2DPolyPolygon pieces;
+        for (const Part& part : parts) {
+            CRect box = part.box;
+            if (seen && !box.IntersectRect(part.box, *seen))
+                continue;
+            pieces += Common(part.a, fillA, Common(part.b, fillB, box, T2DFill::EvenOdd), T2DFill::EvenOdd);
+        }
+        return pieces;
     }
 
 private:
-    const T2DFill  fillA, fillB;
-    T2DPolyPolygon pieces;
-    double         work = 0;
+    struct Part {
+        T2DPolyPolygon a, b;
+        CRect          box;
+    };
+
+    std::vector<Part> parts;
+    double            work = 0;
 };
 
 // On average, of a part with its holes, which go round the other way
@@ -140,13 +152,15 @@ bool Intersect(const T2DPolyPolygon& a, T2DFill fillA, const T2DPolyPolygon& b, 
 }
 
 std::optional<T2DPolyPolygon> IntersectInPieces(const T2DPolyPolygon& a, T2DFill fillA,
-                                                const T2DPolyPolygon& b, T2DFill fillB) {
-    PieceCutter cutter(fillA, fillB);
+                                                const T2DPolyPolygon& b, T2DFill fillB, double mostSeconds,
+                                                const std::optional<CRect>& seen) {
+    constexpr double workOfASecond = 2e7;
+    PieceCutter      cutter;
     if (CRect box; box.IntersectRect(a.GetBBox(), b.GetBBox()))
         cutter.Add(a, b, box);
-    if (cutter.TakesTooLong())
+    if (cutter.GetWork() > mostSeconds * workOfASecond)
         return std::nullopt;
-    return std::move(cutter.GetPieces());
+    return cutter.Cut(fillA, fillB, seen);
 }
 
 bool GpcPolygonClip(const T2DPolyPolygon& subject, const T2DPolyPolygon& clip, T2DPolyPolygon* out) {

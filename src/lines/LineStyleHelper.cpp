@@ -258,6 +258,10 @@ bool CLineStyleHelper::Init(const CPoint* points, int count, bool isClosed) {
     return !path.empty();
 }
 
+bool CLineStyleHelper::HasSides() const {
+    return IsOnOneSide(style) || IsDouble(style) || std::abs(style.GetOffset()) > CLineStyle::epsilon;
+}
+
 void CLineStyleHelper::FindLimits() {
     CLineStyleVisitor::Limit limit;
     Turn                     turn = Turn::Unknown;

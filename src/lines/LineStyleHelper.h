@@ -41,6 +41,8 @@ protected:
     std::span<const CPoint>  path; // the caller's points, unless they had to be changed
     bool                     closed = false;
 
+    bool HasSides() const; // of its own, where the path is closed
+
 private:
     void FindLimits();
 

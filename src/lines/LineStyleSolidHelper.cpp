@@ -166,8 +166,9 @@ void CLineStyleSolidHelper::Generate(const CPoint* points, int count, bool isClo
     if (!closed)
         taper = style.GetTaper();
     ProcessLineEnds();
-    // Of long lines each stripe of a page outlines its own part; thin ones cost many times as much.
-    if (!taper && (HasThinLines() || path.size() > 256))
+    // Of long lines each stripe of a page outlines its own part; thin ones cost many times as much. Whether a
+    // line is cut to its side of a shape depends on all of it.
+    if (!taper && (HasThinLines() || (path.size() > 256 && !HasSides())))
         KeepSeen();
     if (Outline())
         visitor->Flush();

@@ -189,10 +189,12 @@ void CObjectsLineVisitor::Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon) {
 void CObjectsLineVisitor::CutToLimit(T2DPolyPolygon& line) {
     if (!IsLimited())
         return;
-    const auto cut = [](T2DPolyPolygon& lines, const T2DPolyPolygon& area) {
+    const auto cut = [this](T2DPolyPolygon& lines, const T2DPolyPolygon& area) {
+        constexpr size_t many = 4096;
         if (lines.IsEmpty())
             return;
-        auto within = T2DShapeMan::IntersectInPieces(lines, T2DFill::Winding, area, T2DFill::EvenOdd);
+        auto within = T2DShapeMan::IntersectInPieces(lines, T2DFill::Winding, area, T2DFill::EvenOdd,
+                                                     area.points.size() > many ? 0.5 : 10, GetVisibleArea());
         if (!within)
             return;
         lines = *std::move(within);
