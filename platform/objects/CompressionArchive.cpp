@@ -288,9 +288,12 @@ bool TCCompressionArchive::Members::Add(const std::string& name, CPtr<RefRawData
         if ((unswept += block->GetSize()) > mostWaitingInMemory) {
             unswept              = 0;
             const CString folder = TCFileName::GetTempPathName(true);
+            bool          isFull = false;
             std::erase_if(inMemory, [&](const CPtr<RefRawData>& waiting) {
                 const int holders = waiting->GetRefCount(); // 1: another block has its name
-                return holders == 1 || (holders == 2 && waiting->FlushToDisk(folder));
+                if (holders == 2 && !isFull)
+                    isFull = !waiting->FlushToDisk(folder);
+                return holders == 1 || waiting->IsFlushed();
             });
         }
         inMemory.push_back(block);

@@ -213,9 +213,9 @@ std::vector<int> CTwain::GetSupportedDPIValues() {
     return values;
 }
 
-// ---- Acquiring
+// ---- Acquiring. What the host throws meanwhile ends it, too.
 
-bool CTwain::Acquire(bool showInterface, int count, int resolution) {
+bool CTwain::Acquire(bool showInterface, int count, int resolution) try {
     if (RequireSource()) {
         SetImageCount(Clamp<short>(count));
         if (resolution != -1)
@@ -225,9 +225,12 @@ bool CTwain::Acquire(bool showInterface, int count, int resolution) {
     }
     CloseIfAllowed();
     return false;
+} catch (...) {
+    CloseIfAllowed();
+    throw;
 }
 
-bool CTwain::ProcessMessage(MSG message) {
+bool CTwain::ProcessMessage(MSG message) try {
     if (!enabled || isScanning)
         return false;
     TW_EVENT event{&message};
@@ -243,6 +246,9 @@ bool CTwain::ProcessMessage(MSG message) {
     if (status.ConditionCode == TWCC_SUCCESS) // a scan that broke off after some pages has still failed
         status = scanStatus;
     return message.hwnd;
+} catch (...) {
+    CloseIfAllowed();
+    throw;
 }
 
 void CTwain::TranslateMessage(TW_EVENT& event) {

@@ -47,6 +47,22 @@ DWORD GetPenStyle(const CLineStyle& style) {
                                           : PS_ENDCAP_ROUND);
 }
 
+// Joins corners that fall together, and takes out the rings that are a single point then.
+T2DArrayPoint TakePoints(T2DPolyPolygon& rings) {
+    rings.Clean();
+    T2DArrayPoint taken;
+    if (std::ranges::count(rings.counts, 1) == 0)
+        return taken;
+    T2DPolyPolygon rest;
+    rings.ForEachPolygon([&](std::span<const CPoint> ring) {
+        T2DArrayPoint& to = ring.size() == 1 ? taken : rest.points;
+        to.insert(to.end(), ring.begin(), ring.end());
+    });
+    std::erase(rings.counts, 1);
+    rings.points = std::move(rest.points);
+    return taken;
+}
+
 // One line in one colour along the middle of its path
 bool IsPlain(const CGDIPen& pen) {
     const CLineStyle& style = *pen.GetLineStyle();
@@ -258,14 +274,17 @@ void CPrinterRCModeDraw::DrawSolidPolygons(const T2DArrayPoint& points, const CA
         *onDevice = T2DPolyPolygon(points, counts, true);
         context.ApplyMeshStack(&onDevice->points, &onDevice->counts);
     }
+    TakePoints(*onDevice); // of which nothing shows
     onDevice->Transform(context.GetCurrentTransform());
-    onDevice->Clean(); // of corners that fall on one pixel, and if they all do, the shape is that pixel
-    if (!onDevice->IsEmpty() && !HasLength(onDevice->points) && HasLength(points))
-        *onDevice = CRect(onDevice->points[0], CSize(1, 1));
+    T2DPolyPolygon pixels;
+    for (const CPoint point : TakePoints(*onDevice))
+        pixels += CRect(point, CSize(1, 1));
     if (onDevice->counts.size() == 1 && onDevice->counts[0] == int(onDevice->points.size()))
         GetDevice().Polygon(onDevice->points, fillMode);
-    else
+    else if (!onDevice->IsEmpty())
         GetDevice().PolyPolygon(onDevice->points, onDevice->counts, fillMode);
+    if (!pixels.IsEmpty()) // apart, or they would be holes in what they lie on
+        GetDevice().PolyPolygon(pixels.points, pixels.counts, WINDING);
 }
 
 // A band for every five pixels of the diagonal

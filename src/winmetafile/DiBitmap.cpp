@@ -141,6 +141,21 @@ void CDiBitmap::SetUpiAndBBoxFromHeader() {
     SetBBox(dib ? CRect(0, 0, header.biWidth, std::abs(header.biHeight)) : CRect(0, 0, GetUpi(), GetUpi()));
 }
 
+CDiBitmap CDiBitmap::OnWhite() const {
+    CDiBitmap laid(*this);
+    if (TovixPixels::NamesAlpha(GetPacked())) {
+        const HBITMAP     picture = GetPixels();
+        std::vector<BYTE> packed  = picture->ToDib();
+        const HBITMAP     rows    = TovixPixels::PixelStore::FromDib(packed, {}, false);
+        rows->alphaCounts         = true;
+        Kernel::BlendMatteWithAlpha(*rows, RGB(255, 255, 255));
+        Kernel::CopyAlpha(*rows, *picture);
+        if (laid.dib = Hold(packed); !laid.dib)
+            throw std::bad_alloc();
+    }
+    return laid;
+}
+
 // ---- Loading
 
 bool CDiBitmap::Take(Bytes packed, Bytes rows) {
@@ -288,9 +303,10 @@ bool CDiBitmap::ToStgMedium(STGMEDIUM* medium, const FORMATETC* wanted) {
 
 void CDiBitmap::Serialize(CArchive& archive) {
     if (archive.IsStoring()) {
-        archive << DWORD(GetPacked().size());
-        if (dib)
-            archive.Write(dib->bytes.data(), dib->bytes.size());
+        const CDiBitmap stored = OnWhite();
+        const Bytes     bytes  = stored.GetPacked();
+        archive << DWORD(bytes.size());
+        archive.Write(bytes.data(), bytes.size());
         return;
     }
     std::vector<BYTE> packed(archive.ReadCount(1));

@@ -27,6 +27,10 @@ public:
     std::span<const BYTE> GetPacked() const;
     HBITMAP               GetPixels() const; // not to be changed; null without content
 
+    // With a header of 40 bytes in any case, as archives and thumbnails have it. Alpha stays in the fourth
+    // bytes, where few look for it.
+    CDiBitmap OnWhite() const;
+
     void SetUpiFromHeader();
     void SetUpiAndBBoxFromHeader();
 

@@ -92,7 +92,7 @@ void CSummaryInformation::WriteThumbNail(TCPropertySection* section) const {
     if (const auto* metafile = dynamic_cast<const CMetafile*>(thumbnail.get()))
         section->SetClipData(thumbnailId, CF_METAFILEPICT, metafile->GetHandle()->bytes);
     else if (const auto* dib = dynamic_cast<const CDiBitmap*>(thumbnail.get()))
-        section->SetClipData(thumbnailId, CF_DIB, dib->GetPacked());
+        section->SetClipData(thumbnailId, CF_DIB, dib->OnWhite().GetPacked());
 }
 
 void CSummaryInformation::LoadImagePreview(int32_t format, std::span<const BYTE> data) {

@@ -154,6 +154,23 @@ TEST_F(Scans, TheHostStaysAwakeAndMayEndThem) {
     EXPECT_EQ(host.Scan(1, -1, true), 0u);
 }
 
+TEST_F(Scans, AHostThatThrowsMeanwhileCanScanAgain) {
+    Install("75dpi [75]");
+    for (const bool asks : {false, true}) {
+        SCOPED_TRACE(asks);
+        shop.Run("touch slow");
+        ScanningHost host;
+        Host().pump   = []() -> bool { throw std::runtime_error("of the host"); };
+        Host().dialog = [](std::any&, int) -> bool { throw std::runtime_error("of its dialog"); };
+        EXPECT_THROW(host.Scan(1, -1, asks), std::runtime_error);
+        EXPECT_FALSE(host.SourceEnabled());
+
+        Host() = {};
+        shop.Run("rm slow");
+        EXPECT_EQ(host.Scan(1), 3u);
+    }
+}
+
 TEST_F(Scans, FailuresReachTheHost) {
     std::string log;
     Host().log = [&](std::string_view text) { log += text; };

@@ -183,8 +183,15 @@ TEST(PrinterRC, AShapeWithinOnePixelPaintsIt) {
     constexpr int dpi = 300, count = 10;
     Drawn         page([](CRenderContext& context) {
         const CBrushSession black(&context, RGB(0, 0, 0));
-        for (int i = 0; i < count; ++i)
-            context.Rectangle(CRect(CPoint(24'050 + i * 2'400, 24'050), CSize(20, 20)));
+        T2DPolyPolygon      together; // each of them twice
+        for (int i = 0; i < count; ++i) {
+            const CRect dot(CPoint(24'050 + i * 2'400, 24'050), CSize(20, 20));
+            if (i < count / 2)
+                context.Rectangle(dot);
+            else
+                (together += dot) += dot;
+        }
+        context.PolyPolygon(together.points, together.counts);
     });
     TCPrinter     printer;
     printer.printer = {.dpi = {dpi, dpi}, .paper = {1600, 1200}, .margins = {}};

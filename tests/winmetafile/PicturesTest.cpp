@@ -327,6 +327,25 @@ TEST(DibPictures, BmpFilesGoBothWaysWithAnotherProgram) {
     EXPECT_TRUE(ShowsTheRedCorner(CGDIMetafile::ImportDIBitmap(folder.Name("gap.bmp")).get()));
 }
 
+TEST(DibPictures, OlderReadersOfArchivesAndThumbnailsFindTheRowsOfOneWithAlpha) {
+    const auto plainHeader = [](ByteWriter& out, DWORD size, DWORD compression) -> ByteWriter& {
+        return out.U32(size).U32(2).U32(1).U16(1).U16(32).U32(compression).U32(8).Zeros(16);
+    };
+    ByteWriter given, expected; // half red, clear
+    plainHeader(given, 108, 3).U32(0xFF0000).U32(0xFF00).U32(0xFF).U32(0xFF000000).Zeros(52);
+    given.U32(0x80FF0000).U32(0);
+    plainHeader(expected, 40, 0).U32(0x80FF7F7F).U32(0x00FFFFFF);
+
+    auto picture = std::make_unique<CDiBitmap>();
+    ASSERT_TRUE(picture->FromMemory(given.bytes, true));
+    const std::vector<BYTE> archived = Stored(*picture);
+    EXPECT_TRUE(Loaded(archived));
+    EXPECT_EQ(picture->LockBitmapInfo()->bmiHeader.biSize, 108u);
+    const test::TempFolder folder;
+    for (const std::vector<BYTE>& bytes : {archived, SummaryStream(std::move(picture), folder.Name("a.doc"))})
+        EXPECT_FALSE(std::ranges::search(bytes, expected.bytes).empty());
+}
+
 TEST(DibPictures, ComeOutOfRecords) {
     ByteWriter dib; // one column, the top row first: red, blue
     dib.U32(40).U32(1).U32(-2).U16(1).U16(24).Zeros(24).U32(0xFF0000).U32(0x0000FF);
