@@ -30,16 +30,16 @@ View ToFax(const View& view) {
     View                     shape{Layout::Pal1, view.width, view.height};
     shape.palette  = paperAndInk;
     const View fax = NewPixels(shape);
-    TovixPixels::ColourPass<TovixPixels::Colour32>(
-        fax, view, CommonArea(fax, view),
-        [](TovixPixels::Colour32* colours, int count, int, int) {
-        for (TovixPixels::Colour32& colour : std::span(colours, count)) {
+    TovixPixels::ForRuns(fax, CommonArea(fax, view), [&](const View& band, const TovixPixels::Area& run) {
+        TovixPixels::Colour32 colours[TovixPixels::runLength];
+        uint64_t              indexes[TovixPixels::runLength];
+        TovixPixels::ReadAsSeen(view, run.fromX, run.fromY, run.width, colours);
+        std::transform(colours, colours + run.width, indexes, [](TovixPixels::Colour32 colour) {
             const auto level = [&](int i) { return TovixPixels::Channel(colour, i); };
-            const bool dark  = Kernel::GreyLevel(level(0), level(1), level(2)) < 128 && level(3) >= 128;
-            colour           = TovixPixels::ToColour(paperAndInk[dark]);
-        }
-        },
-        TovixPixels::ReadAsSeen<TovixPixels::Colour32>);
+            return Kernel::GreyLevel(level(0), level(1), level(2)) < 128 && level(3) >= 128;
+        });
+        GetStoredRows(fax.layout).write(band, run.toX, run.toY, run.width, indexes);
+    });
     return fax;
 }
 
@@ -142,7 +142,8 @@ private:
         if (!isFax && compression != LibTiff::Deflate && compression != LibTiff::Uncompressed &&
             compression != LibTiff::Lzw && compression != LibTiff::PackBits)
             return {};
-        const View view = isFax ? ToFax(picture.view) : picture.view;
+        const bool fits = PhotometricOf(picture.view) == PHOTOMETRIC_MINISWHITE && !picture.HasTransparency();
+        const View view = isFax && !fits ? ToFax(picture.view) : picture.view;
 
         Output output;
         if (constexpr size_t forTags = 1 << 16; compression == LibTiff::Uncompressed)

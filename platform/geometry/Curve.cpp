@@ -97,11 +97,14 @@ bool IsCorner(const Curve& curve, size_t node) {
 // Equal steps along a cubic are no equal turns: most of a slim ellipse's lie within the last step to its tip.
 // So steps are halved where they turn too far. Those beside a short one are no more than twice as long: at
 // the inner edge of a bend a longer one would reach past it.
+//
+// Answers where it turns too far for any step: back on itself, or nearly.
 template <class Add>
-void AddBend(const T2DCubic& cubic, int steps, const Closeness& closeness, bool startsAtCorner,
-             bool endsAtCorner, Add add) {
-    constexpr int mostHalvings = 6;
-    const auto    addStep      = [&](const auto& self, double from, T2DDblPoint leaving, double to,
+std::vector<double> AddBend(const T2DCubic& cubic, int steps, const Closeness& closeness, bool startsAtCorner,
+                            bool endsAtCorner, Add add) {
+    constexpr int       mostHalvings = 6;
+    std::vector<double> tips;
+    const auto          addStep = [&](const auto& self, double from, T2DDblPoint leaving, double to,
                              T2DDblPoint arriving, int halvings) -> void {
         const bool   atCorner = (startsAtCorner && from == 0) || (endsAtCorner && to == 1);
         const double most =
@@ -116,6 +119,8 @@ void AddBend(const T2DCubic& cubic, int steps, const Closeness& closeness, bool 
             self(self, from, leaving, middle, way, halvings + 1);
             self(self, middle, way, to, arriving, halvings + 1);
         } else {
+            if (TurnsBy(leaving, arriving, 1))
+                tips.push_back((from + to) / 2);
             add(to);
         }
     };
@@ -126,6 +131,32 @@ void AddBend(const T2DCubic& cubic, int steps, const Closeness& closeness, bool 
         addStep(addStep, from, leaving, to, arriving, 0);
         leaving = arriving;
     }
+    return tips;
+}
+
+// Leads the last points, from `first` on, round the tip in an arc that is lost in the tolerance. So the edge
+// of a wide line is round there, as in any other bend.
+template <class Points>
+void RoundTip(Points& points, size_t first, T2DDblPoint tip, const Closeness& closeness) {
+    using Point         = typename Points::value_type;
+    const double radius = closeness.tolerance / 4;
+    const auto   isNear = [&](const Point& point) { return tip.Distance(point) < closeness.tolerance; };
+    const auto   start  = std::find_if(points.begin() + first, points.end(), isNear);
+    const auto   end    = std::find_if_not(start, points.end(), isNear);
+    if (radius < 4 * closeness.rounding || start == points.begin() || start == end || end == points.end())
+        return;
+    const T2DVector in(start[-1], tip), out(tip, *end);
+    const double    turn = std::atan2(in.x * out.y - in.y * out.x, in.x * out.x + in.y * out.y);
+    const int       steps = 1 +
+        int(std::ceil(std::abs(turn) / std::max(closeness.inBend, 3 * closeness.rounding / radius)));
+    const double       from = std::atan2(in.y, in.x) - std::copysign(std::numbers::pi / 2, turn);
+    std::vector<Point> arc;
+    for (int i = 0; i <= steps; ++i) {
+        const double angle = from + turn * i / steps;
+        arc.push_back(
+            FromDouble<Point>({tip.x + radius * std::cos(angle), tip.y + radius * std::sin(angle)}));
+    }
+    points.insert(points.erase(start, end), arc.begin(), arc.end());
 }
 
 // Appends.
@@ -145,13 +176,16 @@ void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGener
         const bool     hidden = visible && T2DCubic::IsBeyondOneSide(control, *visible);
         const int      steps  = hidden ? 1 : cubic.GetSteps(tolerance, mostSteps);
         if (wide && !hidden) {
-            const Point end = FromDouble<Point>(control[3]);
-            AddBend(cubic, std::max(steps, wide->GetSteps(control)), *wide, IsCorner(curve, node - 1),
-                    IsCorner(curve, node + 2), [&](double t) {
-                        const Point point = t == 1 ? end : FromDouble<Point>(cubic.At(t));
-                        if (point != out.back()) // rounding may give a point twice
-                            out.push_back(point);
-                    });
+            const Point  end    = FromDouble<Point>(control[3]);
+            const size_t before = out.size();
+            const auto   tips   = AddBend(cubic, std::max(steps, wide->GetSteps(control)), *wide,
+                                          IsCorner(curve, node - 1), IsCorner(curve, node + 2), [&](double t) {
+                                          const Point point = t == 1 ? end : FromDouble<Point>(cubic.At(t));
+                                          if (point != out.back()) // rounding may give a point twice
+                                              out.push_back(point);
+                                      });
+            for (const double t : tips)
+                RoundTip(out, before, cubic.At(t), *wide);
             return;
         }
         const double step = 1.0 / steps;

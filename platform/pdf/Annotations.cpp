@@ -159,10 +159,12 @@ void Document::AddLaunchLink(const Box& box, const CString& file) {
 
 void Document::AddNote(const Box& box, const CString& contents, const CString& title, const CString& icon,
                        bool open) {
-    std::string name = icon.empty() ? "Note" : ToUtf8(icon);
+    std::string name = icon.empty() ? "Note" : "";
     for (const char* known : {"Comment", "Help", "Insert", "Key", "NewParagraph", "Note", "Paragraph"})
         if (CompareNoCase(icon, FromUtf8(known)) == 0)
             name = known;
+    if (name.empty())
+        LeaveOut(FormatA("readers have no icon '%s' for notes", name = ToUtf8(icon)));
     parts->Annotate(box,
                     parts->New() << "/Subtype/Text/C[1 1 0]/Name" << Name{name} << "/Open"
                                  << (open ? "true" : "false") << "/Contents" << Text{contents} << "/T"

@@ -94,7 +94,8 @@ void Document::Warn(const std::string& message) {
 }
 
 void Document::LeaveOut(const std::string& why) {
-    Warn("Something is left out of the file: " + why);
+    if (parts->told.insert(why).second)
+        Warn("Something is missing in the file, or not as asked: " + why);
     omissions.push_back(why);
 }
 

@@ -42,6 +42,10 @@ struct ImageOptions {
     double spotStrength = 1; // of its black
     Bytes  original;         // a JPEG or PNG file of these pixels, taken as it is when it is no larger
     bool   smooth = false;   // for readers that enlarge it
+
+    // Of a picture that was made smaller, the whole one: a mask of one bit keeps its resolution, for thin
+    // strokes would be lost. Empty: the mask is the picture's own.
+    TovixIMG::Picture outline{};
 };
 
 // What of a picture in inks lies on the plate of a spot colour
@@ -161,8 +165,8 @@ public:
     [[noreturn]] void Refuse(ErrorType, const std::string& message); // only this call
     void              Warn(const std::string& message);
 
-    // For what the file lacks though no call has failed: what PDF/X forbids, and links, bookmarks and actions
-    // that lead to pages which never came
+    // For what the file lacks though no call has failed: what PDF/X forbids, links, bookmarks and actions
+    // that lead to pages which never came, and values that do not fit their fields. Each is one warning.
     void                     LeaveOut(const std::string& why);
     std::vector<std::string> TakeOmissions() { return std::exchange(omissions, {}); }
 

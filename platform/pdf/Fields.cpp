@@ -77,6 +77,21 @@ Syntax DescribeField(Document::Parts& parts, const CString& name, const Type* ty
 
 Point At(double x, double y) { return {std::llround(x * 1000), std::llround(y * 1000)}; }
 
+// Between words, and between the signs of Chinese and Japanese, which have no blanks
+bool MayBreak(char16_t before, char16_t after) {
+    constexpr std::u16string_view
+        closing = u"!%),.:;?]}、。々〉》」』】〕〗゛゜ゝゞ・ーヽヾぁぃぅぇぉっゃゅょゎゕゖ"
+                  u"ァィゥェォッャュョヮヵヶ’”…！％），．：；？］｝｡｣､･ｧｨｩｪｫｬｭｮｯｰﾞﾟ",
+        opening       = u"([{〈《「『【〔〖‘“（［｛｢";
+    const auto isSign = [](char16_t unit) {
+        return (unit >= 0x2E80 && unit < 0xA000) || (unit >= 0xF900 && unit < 0xFB00) ||
+               (unit >= 0xFF00 && unit < 0xFFA0) || (unit >= 0xD840 && unit < 0xE000);
+    };
+    return after != ' ' &&
+           (before == ' ' || ((isSign(before) || isSign(after)) && closing.find(after) == closing.npos &&
+                              opening.find(before) == opening.npos));
+}
+
 // A field as it looks until a reader draws it anew
 class Widget {
 public:
@@ -190,19 +205,35 @@ private:
         content.Paint(type.kind == Kind::Radio, type.kind != Kind::Radio);
     }
 
-    // Broken at line ends, and at blanks where the box is full
+    // Broken where the box is full, and a word that is wider than that anywhere between its letters
+    static void WrapParagraph(const TovixFonts::FontSize& size, const CString& text, double room,
+                              CStringArray& lines) {
+        std::vector<double> widths(text.size()); // of letters, where they start
+        for (const TovixFonts::GlyphPlace& place : TovixFonts::ShapeText(size, text))
+            widths[place.unit] += place.advance;
+        size_t start = 0, seam = 0;
+        double filled = 0;
+        for (size_t at = 0; at < text.size(); ++at) {
+            if (at > start && widths[at] > 0 && MayBreak(text[at - 1], text[at]))
+                seam = at;
+            filled += widths[at];
+            if (filled <= room || at == start || widths[at] <= 0 || text[at] == ' ')
+                continue;
+            const size_t end = seam > start ? seam : at;
+            lines.push_back(TrimRight(text.substr(start, end - start)));
+            start = seam = end;
+            at           = end - 1;
+            filled       = 0;
+        }
+        lines.push_back(TrimRight(text.substr(start)));
+    }
+
     static CStringArray Wrap(const TovixFonts::FontSize& size, const CString& text, double room) {
-        CStringArray lines(1);
-        for (size_t start = 0, end; start < text.size(); start = end + 1) {
-            end                  = std::min(text.find_first_of(u" \r\n", start), text.size());
-            const CString word   = text.substr(start, end - start);
-            const CString longer = lines.back().empty() ? word : lines.back() + u' ' + word;
-            if (lines.back().empty() || Measure(TovixFonts::ShapeText(size, longer)) <= room)
-                lines.back() = longer;
-            else
-                lines.push_back(word);
-            if (end < text.size() && text[end] != ' ' && text.compare(end, 2, u"\r\n") != 0)
-                lines.emplace_back();
+        CStringArray lines;
+        for (size_t start = 0, end; start <= text.size(); start = end + 1) {
+            end = std::min(text.find_first_of(u"\r\n", start), text.size());
+            WrapParagraph(size, text.substr(start, end - start), room, lines);
+            end += text.compare(end, 2, u"\r\n") == 0;
         }
         return lines;
     }
@@ -290,7 +321,7 @@ private:
             top -= step;
         }
         if (lacks)
-            parts.document.Warn(FormatA("The font of field '%s' lacks some of its letters", name));
+            parts.document.LeaveOut(FormatA("the font of field '%s' lacks some of its letters", name));
     }
 
     Document::Parts& parts;
@@ -385,8 +416,11 @@ void Document::AddField(const Box& where, const CString& name, std::string_view 
         if (const int first = widget.GetFirstLine())
             entries << "/TI" << first;
     }
-    if (const int most = options.GetWhole("maxlength").value_or(0); most > 0 && type.kind == Kind::Entry)
+    if (const int most = options.GetWhole("maxlength").value_or(0); most > 0 && type.kind == Kind::Entry) {
         entries << "/MaxLen" << most;
+        if (value.size() > size_t(most))
+            LeaveOut(FormatA("the value of field '%s' is longer than its maxlength", name));
+    }
     if (action)
         entries << "/A" << action;
     if (parent)

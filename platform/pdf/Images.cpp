@@ -79,6 +79,24 @@ void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* co
     }
 }
 
+// A bit for each pixel, set where nothing shows
+Samples ReadHoles(const TovixIMG::Picture& picture) {
+    const TovixPixels::View& view = picture.view;
+    Samples                  holes(view.width, view.height, 1, 1);
+    ParallelRows(view.height, view.width, [&](int top, int bottom) {
+        std::vector<BYTE> colours(size_t(view.width) * 4), alpha(view.width);
+        for (int y = top; y < bottom; ++y) {
+            if (IsInk(view.layout))
+                ReadInks(view, {}, y, colours.data(), alpha.data());
+            else
+                ReadColours(picture, y, 1, colours.data(), alpha.data());
+            for (int x = 0; x < view.width; ++x)
+                holes.Row(y)[x / 8] |= BYTE((alpha[x] == 0) << (7 - x % 8));
+        }
+    });
+    return holes;
+}
+
 // Readers that reduce a picture apart from its mask mix in what is hidden beside the visible pixels: black or
 // a key colour would be a seam around it.
 void ExtendUnderMask(Samples& colours, const Samples& alpha) {
@@ -377,18 +395,22 @@ TovixPixels::View ViewOf(Samples& samples) {
     return {layout, samples.width, samples.height, samples.bytes.data(), ptrdiff_t(samples.Pitch())};
 }
 
-Kernel::CPtr<Kernel::RefRawData> Encode(const TovixIMG::Codec& codec, Samples& samples, int compression) {
-    return codec.Encode({ViewOf(samples)}, {.compression = compression, .transparent = false});
-}
-
 std::optional<Encoded> MakeJpeg(Samples& samples, int quality) {
-    const auto file = Encode(TovixIMG::LibJPEG::GetCodec(), samples, std::clamp(quality, 1, 100));
+    const auto file = TovixIMG::LibJPEG::GetCodec().Encode(
+        {ViewOf(samples)}, {.compression = std::clamp(quality, 1, 100), .transparent = false});
     return file ? PassJpeg({file->GetData(), file->GetSize()}) : std::nullopt;
 }
 
-std::optional<Encoded> MakeFax(Samples greys) {
-    constexpr WORD stripOffsets = 273, stripSizes = 279;
-    const auto     tiff = Encode(TovixIMG::LibTiff::GetCodec(), greys, TovixIMG::LibTiff::Group4);
+std::optional<Encoded> MakeFax(const Samples& greys) {
+    constexpr WORD           stripOffsets = 273, stripSizes = 279;
+    static constexpr RGBQUAD paperAndInk[] = {{255, 255, 255}, {0, 0, 0}};
+    std::array<BYTE, 256>    isInk{};
+    std::fill_n(isInk.begin(), isInk.size() / 2, 1);
+    Samples           ink = Repack(greys, 1, isInk);
+    TovixPixels::View view{Layout::Pal1, ink.width, ink.height, ink.bytes.data(), ptrdiff_t(ink.Pitch())};
+    view.palette    = paperAndInk;
+    const auto tiff = TovixIMG::LibTiff::GetCodec().Encode(
+        {view}, {.compression = TovixIMG::LibTiff::Group4, .transparent = false});
     if (!tiff)
         return {};
     const TovixIMG::Directory tags({tiff->GetData(), tiff->GetSize()});
@@ -416,15 +438,17 @@ bool IsGraded(const Samples& alpha) {
     return std::ranges::any_of(alpha.bytes, [](BYTE level) { return level % 255 != 0; });
 }
 
-Syntax PutMask(Document::Parts& parts, const std::string& sized, Samples alpha, ImageOptions::Mask kind) {
+Syntax PutMask(Document::Parts& parts, const ImageOptions& options, Samples alpha) {
+    const std::string  sized = DescribeImage({alpha.width, alpha.height}, options);
+    ImageOptions::Mask kind  = options.mask;
     if (kind == ImageOptions::Fitting)
         kind = IsGraded(alpha) && parts.GetVersion() >= 14 ? ImageOptions::Soft : ImageOptions::OneBit;
-    if (IsOpaque(alpha))
+    if (alpha.bits == 8 && IsOpaque(alpha))
         return parts.New();
     if (kind == ImageOptions::OneBit)
         return parts.New() << "/Mask"
                            << PutSamples(parts.file, sized + "/ImageMask true/BitsPerComponent 1",
-                                         Repack(alpha, 1, {1}));
+                                         alpha.bits == 1 ? std::move(alpha) : Repack(alpha, 1, {1}));
     parts.NeedTransparency();
     return parts.New() << "/SMask"
                        << PutSamples(parts.file, sized + "/ColorSpace/DeviceGray/BitsPerComponent 8",
@@ -724,6 +748,8 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     auto [samples, alpha] =
         Read(picture, plates, options.mask != ImageOptions::NoMask && picture.HasTransparency(),
              parts->file.TakeSpare());
+    if (!options.outline.view.IsEmpty() && alpha.width > 0)
+        alpha = ReadHoles(std::exchange(options.outline, {}));
     // An original shows the same pixels, so it makes no other picture of them.
     const int         numbers[] = {view.width,          view.height,
                                    samples.channels,    options.compression,
@@ -757,7 +783,7 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     }
     parts->hasInkImages = parts->hasInkImages || samples.channels >= 4;
     std::string entries = DescribeImage({view.width, view.height}, options);
-    entries += PutMask(*parts, entries, std::move(alpha), options.mask).text;
+    entries += PutMask(*parts, options, std::move(alpha)).text;
 
     std::vector<BYTE> bytes             = std::move(samples.bytes);
     const Ref         object            = parts->file.Pack({std::move(entries), std::move(bytes)},
@@ -783,7 +809,7 @@ bool Document::IsSmaller(const TovixIMG::Picture& picture, const TovixIMG::Pictu
         if (indexed && indexed->IsGrey())
             samples = indexed->AsGreys(8);
         size_t size = PackPicture(*parts, {}, samples, indexed, {}, options, level).bytes.size();
-        if (!IsOpaque(alpha)) {
+        if (options.outline.view.IsEmpty() && !IsOpaque(alpha)) { // an outline is the mask of both
             const bool soft = options.mask != ImageOptions::OneBit && IsGraded(alpha);
             Samples    mask = soft ? std::move(alpha) : Repack(alpha, 1, {1});
             size += Zip({}, mask, level)->bytes.size();

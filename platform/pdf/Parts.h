@@ -186,6 +186,7 @@ struct Document::Parts {
     Ref                     pageTree, openAction, closeAction, srgb, plainFont;
 
     std::optional<Destination> openPlace; // of the open action, if it leads to one
+    std::set<std::string>      told;      // what has been left out, and why
 
     std::optional<Page> page;
     std::vector<Ref>    pages;

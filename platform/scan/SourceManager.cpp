@@ -1,5 +1,6 @@
 #include "platform/scan/SourceManager.h"
 
+#include "platform/base/Freeing.h"
 #include "platform/base/GlobalMemory.h"
 #include "platform/base/Host.h"
 #include "platform/scan/Scanner.h"
@@ -7,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <mutex>
 
 namespace {
@@ -144,8 +146,11 @@ private:
 
         ScanSettings settings{scanner->GetIdentity(), scanner->GetResolutions(), scanner->GetResolution(),
                               scanner->GetCount(),    scanner->GetMode(),        scanner->GetFeed()};
+        const auto   asked               = scanner;
         const std::optional<bool> agreed = RunDialog(&settings, settings.IDD);
-        interface.ModalUI                = agreed.has_value();
+        if (scanner != asked) // the host's events have closed it
+            return Fail(TWCC_SEQERROR);
+        interface.ModalUI = agreed.has_value();
         if (agreed == false) {
             state = State::Cancelled;
         } else if (agreed) {
@@ -177,10 +182,10 @@ private:
     bool Scan() {
         isStopped = isClosed = false;
         const bool done      = scanner->Scan([this] {
+            const std::unique_ptr<bool, Freeing<[](bool* pumps) { *pumps = false; }>> end(&isPumping);
             isPumping = true;
             if (Host().pump)
                 Host().pump();
-            isPumping = false;
             return !isStopped;
         });
         if (isStopped)
@@ -206,7 +211,7 @@ private:
     std::vector<TW_IDENTITY>       listed;
     size_t                         next = 0;
     TW_IDENTITY                    chosen;
-    std::unique_ptr<scan::Scanner> scanner;
+    std::shared_ptr<scan::Scanner> scanner;
     State                          state     = State::Disabled;
     WORD                           condition = TWCC_SUCCESS;
     bool                           isPumping = false, isStopped = false, isClosed = false;

@@ -416,6 +416,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
     if (!CreateOver(context, rect, dpi))
         return nullptr;
     if (!renderer) { // blank paper would take the place of the object, and of all below it
+        TCTraceError("What this output cannot blend is drawn within Render only, which draws the page again");
         OnError(RcError::DrawingFailed);
         return nullptr;
     }

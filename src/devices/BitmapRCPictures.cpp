@@ -111,7 +111,7 @@ void CBitmapRC::DoDrawBitmap(const CBitmap* picture, const CRect& rect, const CS
     }
     CBitmapDevice* const device = GetBitmapDevice();
     if (!HasPixels(picture) || !device) {
-        OnError(RcError::DrawingFailed);
+        OnError(device ? RcError::DrawingFailed : RcError::NoBitmap);
         return;
     }
     if (!device->AlphaDestination())

@@ -24,7 +24,8 @@ public:
     bool              HasDots() const;                   // dashes of no length
 
     // The list is repeated, up to the length that PDF can hold, if rounding to whole percents then adds up to
-    // less: it would move the last dashes of a long line.
+    // less: it would move the last dashes of a long line. A segment ends at 65535 percent, which is 655 line
+    // widths.
     static CWordArray GetPercents(std::span<const double> dashes, double percentsPerUnit);
 
     // True: each dash goes to the visitor as its centre line. A copy does not take this over.

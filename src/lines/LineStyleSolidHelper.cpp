@@ -166,7 +166,8 @@ void CLineStyleSolidHelper::Generate(const CPoint* points, int count, bool isClo
     if (!closed)
         taper = style.GetTaper();
     ProcessLineEnds();
-    if (HasThinLines() && !taper) // which cost many times as much
+    // Of long lines each stripe of a page outlines its own part; thin ones cost many times as much.
+    if (!taper && (HasThinLines() || path.size() > 256))
         KeepSeen();
     if (Outline())
         visitor->Flush();

@@ -221,17 +221,20 @@ public:
     // context does, so a field lies where Rectangle() draws its box, on a page with bleed too. Without any
     // transform, as on the device that has opened the document, fields and targets are measured from the
     // lower edge of the trim box, and all else on the paper. On a recorded page that PDFTranslate has moved,
-    // make that CPdfRC after Render, and move it the same way by SetViewTransform.
+    // make that CPdfRC after Render, and move it the same way by SetViewTransform; to draw there as well,
+    // take another without it, for drawing is moved already.
 
     // ---- Links, notes and bookmarks. Pages count from 1, and the parent of a top bookmark is 0. What leads
     // to a page that has not come when the document is closed is left out, with an output warning of the
     // device that closes it; a bookmark with others below it keeps its title. `targetPage` is the rectangle
-    // of the target's page, if that is another one.
+    // of the target's page, if that is another one: the target lies on its paper, whatever moves this page.
 
     void AddLocalLink(CRect, int pageNumber);
     void AddAnchorLink(CRect, CPoint target, int pageNumber, const CRect* targetPage);
     void AddWebLink(CRect, CString url);
     void AddLaunchLink(CRect, CString file);
+    // The icon is Comment, Help, Insert, Key, NewParagraph, Note (also if empty) or Paragraph. Readers draw
+    // it in about 20 points, some of them in the middle of that size.
     void AddNote(CPoint, CSize inPoints, const CString& contents, const CString& title,
                  const CString& iconName, bool open);
 
@@ -361,14 +364,15 @@ private:
                    const std::function<void()>& outputPath);
 
     Kernel::CPtr<CBitmap> ResizeBitmap(const CBitmap&, CSize) const; // null: it keeps its size
-    bool                  IsWorthResizing(const CBitmap&, const CBitmap& resized, const CGDIBrush&);
-    bool                  DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);
-    bool                  DrawMadeBitmap(const CBitmap&, const Image&, const CRect&, const T2DLtGeneral&);
-    bool                  DrawStrippedBitmap(const CBitmap&, Image, const CRect& onDevice);
-    bool                  DrawPlainBitmap(const CBitmap&, Image);
-    bool                  PlaceImage(const TovixIMG::Picture&, const Image&);
+    bool IsWorthResizing(const CBitmap&, const CBitmap& resized, const CGDIBrush&, const PDFImageSettings&);
+    bool DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);
+    bool DrawMadeBitmap(const CBitmap&, const Image&, const CRect&, const T2DLtGeneral&);
+    bool DrawStrippedBitmap(const CBitmap&, Image, const CRect& onDevice);
+    bool DrawPlainBitmap(const CBitmap&, Image);
+    bool PlaceImage(const TovixIMG::Picture&, const Image&);
 
     TovixPDF::ImageOptions::Mask GetMaskOfPictures() const;
+    TovixIMG::Picture            GetOutline(const CBitmap& whole) const; // empty: none is needed
 
     const TovixFonts::FontSize* FindFontInfo(const LOGFONTW&) const; // null: that style is not installed
     TovixPDF::Font* GetFontId(const TovixFonts::FontFace::Ptr&, const CString&, bool byGlyph) const;
@@ -380,6 +384,7 @@ private:
     TovixPDF::Box MapBox(const CRect&, const CRect& onPage) const;
     T2DLtGeneral  GetMapping() const { return GetCurrentTransform() + scale + translation; }
     CPoint        MapPoint(CPoint point) const { return GetMapping().ApplyTo(point); }
+    CPoint        MapTarget(CPoint, const CRect* itsPage) const;
     const CRect&  GetTrimOrigin() const;
     int           AddBookMarkAt(const CString& text, int parent, int pageNumber, T2DDblPoint, bool open);
     void          AddField(const CString& name, const CRect&, const char* type, const CString& options);

@@ -48,13 +48,13 @@ int CPDFDevice::Remember(Handles& handles, const CString& name,
 }
 
 void CPDFDevice::AddField(const CString& name, const CRect& rect, const char* type, const CString& options) {
-    constexpr int quarter = 9000;
+    constexpr int quarter = 9000, slight = 100; // a degree
     const int     angle   = GetMapping().GetRotation().GetAngle().Get();
-    const bool    turns   = angle % quarter == 0;
+    const int     turns   = int(std::lround(double(angle) / quarter));
+    const bool    follows = std::abs(angle - turns * quarter) <= slight;
     Attempt([&](TovixPDF::Document& file) {
-        file.AddField(MapBox(rect, GetTrimOrigin()), name, type, ToUtf8(options),
-                      turns ? angle / quarter : 0);
-        if (!turns)
+        file.AddField(MapBox(rect, GetTrimOrigin()), name, type, ToUtf8(options), follows ? turns : 0);
+        if (!follows)
             OutputWarning(Format(LoadLocalisedString(TextId::UprightField), name));
         return 0;
     });

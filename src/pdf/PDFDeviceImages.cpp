@@ -238,9 +238,9 @@ Kernel::CPtr<CBitmap> CPDFDevice::ResizeBitmap(const CBitmap& bitmap, CSize size
         return nullptr;
     resized->SetTransparent(bitmap.IsTransparent());
 
-    // A mask of one bit would show the faint pixels around the picture as opaque ones.
+    // Strips would show the faint pixels around the picture as opaque ones.
     const uint64_t alpha = TovixPixels::GetStoredRows(resized->GetView().layout).alpha;
-    if (bitmap.IsTransparent() && GetSettingsInForce().GetTransparency() != Transparency::Alpha)
+    if (bitmap.IsTransparent() && GetSettingsInForce().GetTransparency() == Transparency::Strip)
         TovixPixels::ChangeStored(*resized, nullptr, [=](uint64_t pixel) {
             return (pixel & alpha) > alpha / 2 ? pixel | alpha : pixel & ~alpha;
         });
@@ -254,13 +254,23 @@ TovixPDF::ImageOptions::Mask CPDFDevice::GetMaskOfPictures() const {
                                           : TovixPDF::ImageOptions::NoMask;
 }
 
-// Black and white becomes greys, which often take more bytes though they are fewer.
-bool CPDFDevice::IsWorthResizing(const CBitmap& bitmap, const CBitmap& resized, const CGDIBrush& paint) {
-    const PDFImageSettings* const settings = GetPDFImageSettings(&bitmap);
-    if (settings != &GetSettingsInForce().images[PDFSettings::Mono])
+// Of a picture that is made smaller
+TovixIMG::Picture CPDFDevice::GetOutline(const CBitmap& whole) const {
+    const bool keeps = whole.IsTransparent() && GetSettingsInForce().GetTransparency() == Transparency::Mask;
+    return keeps ? TovixIMG::PictureOf(whole) : TovixIMG::Picture();
+}
+
+// Black and white becomes greys, which often take more bytes though they are fewer. Strips have no greys that
+// fade, and so lose thin strokes.
+bool CPDFDevice::IsWorthResizing(const CBitmap& bitmap, const CBitmap& resized, const CGDIBrush& paint,
+                                 const PDFImageSettings& settings) {
+    if (&settings != &GetSettingsInForce().images[PDFSettings::Mono])
         return true;
-    TovixPDF::ImageOptions options = ToOptions(*settings);
+    if (bitmap.IsTransparent() && GetSettingsInForce().GetTransparency() == Transparency::Strip)
+        return false;
+    TovixPDF::ImageOptions options = ToOptions(settings);
     options.mask                   = GetMaskOfPictures();
+    options.outline                = GetOutline(bitmap);
     if (paint.GetFill()->IsSolid())
         options.spot = MakeSpotColour(paint.GetFill()->GetLastColour());
     return GetDocument().IsSmaller(TovixIMG::PictureOf(resized), TovixIMG::PictureOf(bitmap), options);
@@ -291,10 +301,12 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
     }
     const PDFImageSettings* const settings = GetPDFImageSettings(given);
     auto resized = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
-    if (resized && !IsWorthResizing(*given, *resized, *paint))
+    if (resized && !IsWorthResizing(*given, *resized, *paint, *settings))
         resized = nullptr;
     const CBitmap& bitmap = resized ? *resized : *given;
-    const Image    image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
+    Image          image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
+    if (resized)
+        image.options.outline = GetOutline(*given);
 
     StartPaint(paint->GetBlendMode());
     if (const CFill& even = *paint->GetTransparency(); even.IsSolid())
@@ -352,12 +364,14 @@ bool CPDFDevice::DrawPicture(const PlatedPicture& given, const CRect& rect, cons
 
     const CBitmap&     bitmap = *picture.bitmap;
     const T2DLtGeneral place  = FromUnitSquare(rect) + transform;
-    const auto         draw   = [&](const CBitmap& drawn, const Image& image) {
+    const auto outline = size != given.bitmap->Size() ? GetOutline(*given.bitmap) : TovixIMG::Picture();
+    const auto draw    = [&](const CBitmap& drawn, const Image& image) {
         return DrawMadeBitmap(drawn, image, rect, transform);
     };
     const auto drawInk = [&](const SpotPlate& plate) {
         const auto greys = MakeGreys(plate, bitmap);
-        return greys && draw(*greys, {place, {.spot = MakeSpotColour(plate.spot.get())}, nullptr});
+        return greys &&
+               draw(*greys, {place, {.spot = MakeSpotColour(plate.spot.get()), .outline = outline}, nullptr});
     };
     StartPaint();
     if (const SpotPlate* const alone = picture.FindOnlyInk())
@@ -376,7 +390,7 @@ bool CPDFDevice::DrawPicture(const PlatedPicture& given, const CRect& rect, cons
         else
             GetContent().GetEffects().overprint = true;
     }
-    return draw(bitmap, {place, {}, nullptr, ToPlates(picture)});
+    return draw(bitmap, {place, {.outline = outline}, nullptr, ToPlates(picture)});
 }
 
 bool CPDFDevice::DrawOver(const PlatedPicture& picture, const CRect& rect, const T2DLtGeneral& transform) {
@@ -384,8 +398,10 @@ bool CPDFDevice::DrawOver(const PlatedPicture& picture, const CRect& rect, const
         const PDFImageSettings* const settings = GetPDFImageSettings(plate.ink.get());
         const auto                    resized =
             ResizeBitmap(*plate.ink, ResampleSize(plate.ink.get(), rect, transform, settings));
-        const Image image{
-            FromUnitSquare(rect) + transform, {.spot = MakeSpotColour(plate.spot.get())}, nullptr};
+        const Image image{FromUnitSquare(rect) + transform,
+                          {.spot    = MakeSpotColour(plate.spot.get()),
+                           .outline = resized ? GetOutline(*plate.ink) : TovixIMG::Picture()},
+                          nullptr};
         StartPaint();
         GetContent().GetEffects().overprint = true;
         return DrawMadeBitmap(resized ? *resized : *plate.ink, image, rect, transform);

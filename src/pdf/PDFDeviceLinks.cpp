@@ -16,6 +16,11 @@ const CRect& CPDFDevice::GetTrimOrigin() const {
     return GetCurrentTransform() == T2DLtGeneral() ? trimBox : page;
 }
 
+// This page's context says nothing of another one.
+CPoint CPDFDevice::MapTarget(CPoint target, const CRect* itsPage) const {
+    return itsPage && !itsPage->IsRectEmpty() ? (scale + translation).ApplyTo(target) : MapPoint(target);
+}
+
 void CPDFDevice::AddLocalLink(CRect rect, int pageNumber) {
     GetDocument().AddLink(MapBox(rect, page), {pageNumber});
 }
@@ -24,7 +29,7 @@ void CPDFDevice::AddAnchorLink(CRect rect, CPoint target, int pageNumber, const 
     const CRect       onPage = targetPage && !targetPage->IsRectEmpty()
                                    ? (scale + translation).ApplyTo(*targetPage, false)
                                    : GetTrimOrigin();
-    const T2DDblPoint place  = ConvertToPdf(MapPoint(target), onPage);
+    const T2DDblPoint place  = ConvertToPdf(MapTarget(target, targetPage), onPage);
     GetDocument().AddLink(MapBox(rect, page), {pageNumber, ToInt(place.x), ToInt(place.y + 1)});
 }
 
@@ -44,6 +49,7 @@ void CPDFDevice::AddNote(CPoint position, CSize inPoints, const CString& content
     const T2DDblPoint corner = ConvertToPdf(MapPoint(position));
     GetDocument().AddNote({corner.x, corner.y - size.cy, corner.x + size.cx, corner.y}, contents, title,
                           iconName, open);
+    TellOmissions();
 }
 
 int CPDFDevice::AddBookMark(CString text, int parent, int pageNumber, bool open) {
@@ -58,7 +64,7 @@ int CPDFDevice::AddBookMarkAt(const CString& text, int parent, int pageNumber, T
 int CPDFDevice::AddBookMark(CString text, int parent, int pageNumber, CPoint target, bool open,
                             const CRect* targetPage) {
     const CRect& onPage = targetPage && !targetPage->IsRectEmpty() ? *targetPage : GetTrimOrigin();
-    return AddBookMarkAt(text, parent, pageNumber, ConvertToPdf(MapPoint(target), onPage), open);
+    return AddBookMarkAt(text, parent, pageNumber, ConvertToPdf(MapTarget(target, targetPage), onPage), open);
 }
 
 int CPDFDevice::AddPageBookMark(CString text, int parent, int pageNumber, bool open, CRect pageRect) {

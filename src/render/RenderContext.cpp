@@ -295,10 +295,10 @@ void CRenderContext::OnError(RcError::Type type) {
     if (HadError())
         return;
     KeepError(type);
-    if (TCAssertFailed(type == RcError::NoBitmap ? "No bitmap to draw on: verify failed" : "Verify failed",
-                       "TovixGDI", __FILE__, __LINE__))
-        __builtin_trap();
+    TC_VERIFY(!"the page is abandoned");
     try {
+        if (type == RcError::NoBitmap)
+            TCTraceError("No bitmap to draw on");
         if (const CDevice* device = GetDevice())
             device->OutputWarning(LoadLocalisedString(TextId::PageAbandoned));
     } catch (const std::bad_alloc&) { // the error itself is known

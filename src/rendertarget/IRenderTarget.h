@@ -102,7 +102,7 @@ public:
 
     virtual void SetAttributesFrom(const IRenderTarget*) = 0; // all of these but the pixel alignment
 
-    // Shapes. Results are 0 for success.
+    // Shapes. Results are 0 for success. Of one DrawPolyCurve, fine lines that lie on each other add up.
 
     virtual int BeginDraw() = 0;
     virtual int EndDraw()   = 0;

@@ -72,11 +72,28 @@ HalfPlane GetSeam(const CPolygon& polygon, const CPolygon& other) {
     return {b.from, {slope.cx / length, slope.cy / length}, (b.atFrom - a.At(b.from)) / length};
 }
 
+// A polygon has room for 16 corners, and each cut may add one.
+void MakeRoomForCorners(Leg& pieces) {
+    constexpr int most = 12;
+    for (size_t i = 0; i < pieces.size(); ++i)
+        while (pieces[i].n > most) {
+            const CPolygon    whole = pieces[i];
+            const T2DDblPoint from  = PlaceOf(whole.v[0]);
+            const HalfPlane   side(from, GetNormal(from, PlaceOf(whole.v[whole.n / 2]), 1), 0);
+            const CPolygon    one = Clip(whole, side), other = Clip(whole, side.GetOtherSide());
+            if (one.n == 0 || other.n == 0)
+                break;
+            pieces[i] = one;
+            pieces.push_back(other);
+        }
+}
+
 // Takes from the pieces of a polygon what `other` covers beyond the seam. Soft borders cover their pixels
 // only in part, and so do not count.
 void CutBack(Leg& pieces, const CPolygon& other, const HalfPlane& seam) {
     const double turn = GetTwiceArea(other) > 0 ? 1 : -1;
     Leg          left;
+    MakeRoomForCorners(pieces);
     for (const CPolygon& piece : pieces) {
         const size_t before = left.size();
         CPolygon     inside = piece;
@@ -128,7 +145,7 @@ Leg CutBack(const Leg& leg, const Leg& other, bool isFirst) {
 
 } // namespace
 
-std::vector<CPolygon> CStrokeVisitor_Filled::GetPolygonsWithoutCrossings() const {
+const Leg& CStrokeVisitor_Filled::GetPolygonsWithoutCrossings(Leg& changed) const {
     if (crossings.empty())
         return polygons;
 
@@ -149,10 +166,10 @@ std::vector<CPolygon> CStrokeVisitor_Filled::GetPolygonsWithoutCrossings() const
     for (size_t i = 0; i < crossings.size(); ++i)
         crossings[i].Untangle(parts[2 * i + 1], parts[crossings[i].start ? 2 * i + 3 : 1]);
 
-    Leg all;
+    changed.clear();
     for (const Leg& part : parts)
-        all.insert(all.end(), part.begin(), part.end());
-    return all;
+        changed.insert(changed.end(), part.begin(), part.end());
+    return changed;
 }
 
 void CStrokeVisitor_Filled::Crossing::Untangle(Leg& first, Leg& second) const {

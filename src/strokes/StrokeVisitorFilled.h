@@ -26,7 +26,8 @@ public:
 
     // The same area. At a corner whose legs have no room for a common inner point, beside a curve for
     // instance, they lie on each other; here each ends where the other is nearer.
-    std::vector<Texture::CPolygon> GetPolygonsWithoutCrossings() const;
+    const std::vector<Texture::CPolygon>&
+    GetPolygonsWithoutCrossings(std::vector<Texture::CPolygon>& changed) const;
 
 protected:
     // Where a short piece folds a polygon over itself, a triangle is left.

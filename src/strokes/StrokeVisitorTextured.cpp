@@ -20,14 +20,14 @@ void CStrokeVisitor_Textured::TextureSourceDest(const T2DLtGeneral& transform, c
                                                 CBitmap* target) const {
     if (!source || !target)
         return;
-    const TovixPixels::View              texture = source->GetSourceView();
-    const bool                           isSoft  = 2 * GetDestWidth() >= GetHeightOfSoftTexture(texture);
-    Texture::COptions                    options{.sampler       = sampler,
-                                                 .mode          = GetStrokeMode(*source),
-                                                 .smoothEdges   = sampler == Texture::Smooth && !isSoft,
-                                                 .multithreaded = AllowsThreads(GetRenderContext())};
-    const std::vector<Texture::CPolygon> polygons = GetPolygonsWithoutCrossings();
-    std::vector<Texture::CPolygon>       moved;
+    const TovixPixels::View               texture = source->GetSourceView();
+    const bool                            isSoft  = 2 * GetDestWidth() >= GetHeightOfSoftTexture(texture);
+    Texture::COptions                     options{.sampler       = sampler,
+                                                  .mode          = GetStrokeMode(*source),
+                                                  .smoothEdges   = sampler == Texture::Smooth && !isSoft,
+                                                  .multithreaded = AllowsThreads(GetRenderContext())};
+    std::vector<Texture::CPolygon>        changed, moved;
+    const std::vector<Texture::CPolygon>& polygons = GetPolygonsWithoutCrossings(changed);
     Texture::Draw(*target, nullptr, Translate(polygons, transform, options, moved), &texture, options);
 }
 

@@ -146,6 +146,12 @@ TEST_F(Scans, TheHostStaysAwakeAndMayEndThem) {
         shop.Run("rm slow");
         EXPECT_EQ(host.Scan(1), releases ? 0u : 3u);
     }
+    ScanningHost host;
+    Host().dialog = [&](std::any&, int) {
+        host.ReleaseTwain();
+        return true;
+    };
+    EXPECT_EQ(host.Scan(1, -1, true), 0u);
 }
 
 TEST_F(Scans, FailuresReachTheHost) {

@@ -254,6 +254,29 @@ TEST(Roads, AClosedShapeIsOutlinedWhetherItsFirstPointIsRepeatedOrNot) {
     }
 }
 
+TEST(Roads, ALineIsRoundWhereItsCurveTurnsBackInAPoint) {
+    CLineStyleSolid line(24'000);
+    line.SetJoinStyle(CLineStyle::Join_Direct);
+    const CGDIPen pen(CFillSolid::GetStockBlack(), &line);
+    for (const int beside : {0, 100, -100, 2000, -2000}) { // and nearly so
+        T2DCurve curve;                                    // to a tip at 50, 65
+        curve.StartCurve({20'000, 20'000});
+        curve.AddCubic({80'000 + beside, 80'000}, {20'000 - beside, 80'000}, {80'000, 20'000});
+        CBitmapRC context;
+        Prepare(context);
+        const CPenSession pens(&context, pen);
+        context.Curve(curve);
+        Target target({side, side});
+        target.SetViewTransform(toPixels);
+        target.DrawCurve(curve, nullptr, &pen);
+        for (const TovixPixels::View& page : {context.GetBitmap()->GetView(), target.View()}) {
+            EXPECT_LT(page.Row(75)[4 * 50], 10) << beside;
+            EXPECT_GT(page.Row(78)[4 * 50], 245) << beside;
+            EXPECT_GT(page.Row(75)[4 * 42], 245) << beside;
+        }
+    }
+}
+
 // On the inner side a line wide enough fills the shape, on the outer one it leaves the shape free.
 TEST(Roads, ALineOnOneSideOfAShapeStaysThere) {
     const CGDIBrush black(COLORREF(0));

@@ -305,7 +305,7 @@ TEST_F(Writer, PdfXHasWhatItNeedsAndLeavesOutWhatActs) {
     file.BeginPage(50, 50);
     End();
 
-    EXPECT_EQ(warnings.size(), 4u);
+    EXPECT_EQ(warnings.size(), 3u); // scripts and links are both actions, of which it tells once
     const std::string source = Source();
     EXPECT_THAT(source, AllOf(HasSubstr("%PDF-1.3"), HasSubstr("/GTS_PDFXVersion (PDF/X-3:2002)"),
                               HasSubstr("/Trapped /False"), HasSubstr("/ModDate"), HasSubstr("/ID ["),
@@ -470,7 +470,8 @@ TEST_F(Writer, AValueWithoutASizeIsSmallEnoughForItsField) {
     for (const auto& [type, options, isSmaller] :
          {std::tuple{"textfield", "value={Donaudampfschifffahrtsgesellschaft}", true},
           {"textfield",
-           "multiline value={A long word is Donaudampfschifffahrtsgesellschaft and breaks nowhere}", true},
+           "multiline value={A long word is Donaudampfschifffahrtsgesellschaft, and breaks where it must}",
+           true},
           {"textfield", "multiline value={1 a\n2 b\n3 c\n4 d\n5 e\n6 f}", true},
           {"combobox", "items={a} value={All that anybody may ever choose from}", true},
           {"pushbutton", "linewidth=3 caption={Send it and wait for an answer}", true},
@@ -491,6 +492,20 @@ TEST_F(Writer, AValueWithoutASizeIsSmallEnoughForItsField) {
         }
         EXPECT_GT(highest, isSmaller ? 3 : 11) << options;
         EXPECT_LT(highest, isSmaller ? 11 : 17) << options;
+    }
+}
+
+TEST_F(Writer, AValueBreaksWhereItsScriptAllowsAndAWideWordAnywhere) {
+    for (const auto& [font, value, lines] :
+         {std::tuple{u"DejaVu Sans", "short https://example.org/an/address",
+                     "short https://example.or g/an/address"},
+          {u"MotoyaLCedar", "東京都千代田区丸の内一丁目九番一号、日本語の文は空白なしで折り返す。",
+           "東京都千代田区丸の 内一丁目九番一号、 日本語の文は空白な しで折り返す。"}}) {
+        Begin();
+        file.AddField({10, 10, 110, 90}, u"field", "textfield",
+                      FormatA("multiline fontsize=10 font=%d value={%s}", file.LoadFormFont(font), value));
+        End();
+        EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr(lines));
     }
 }
 

@@ -140,6 +140,15 @@ CPtr<CLineStyle> MakePlainLine(const std::string& kind, double width) {
         return MakeSwellingLine(width);
     if (kind == "ink")
         return MakeInkStroke(width);
+    if (kind == "striped") { // along the path
+        const auto stripes = MakePtr<CLtBitmap>(16, 32, 8, Kernel::ColourOrder::Grey);
+        for (int y = 0; y < 32; ++y)
+            std::fill_n(stripes->GetView().Row(y), 16, y / 4 % 2 ? 255 : 0);
+        const auto brush = MakePtr<CStroke_Brush>();
+        const auto line  = MakeStroke(brush, width);
+        static_cast<CLineStyleStroke&>(*line).GetStroke().SetTexture(stripes.get());
+        return line;
+    }
     if (kind == "spray")
         return MakeInkStroke<CStroke_SprayBrush>(width);
     if (kind == "rope")

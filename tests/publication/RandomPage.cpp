@@ -350,7 +350,12 @@ private:
             call = [=](auto& on) { on.DrawOutline(outline); };
         } else if (kind == "wave") {
             T2DCurve wave;
-            wave.StartCurve(At(0, 0.7));
+            if (Has("corner beside a curve", 50)) {
+                wave.StartCurve(At(0.8, 1));
+                wave.AddLine(At(0, 0.7));
+            } else {
+                wave.StartCurve(At(0, 0.7));
+            }
             wave.AddCubic(At(0.4, -0.5), At(0.6, 1.5), At(1, 0.3));
             call = [=, filled = !Has("open and unfilled", 60)](auto& on) {
                 const bool previous = on.SetFillUnclosedCurves(filled);

@@ -177,7 +177,10 @@ CPtr<CLineStyle> RandomPaint::MakeLineStyle() {
                                           {"dashed", "nib", "pressure", "ink", "spray", "rope", "leaves", "feather",
                                            "vector", "CAD", "dotted CAD"});
     const std::string      rare  = Choose("rarer line", 10, {"chain", "lettered CAD"});
-    const CPtr<CLineStyle> style = MakeLine(rare.empty() ? kind : rare, width);
+    const CPtr<CLineStyle> style = MakeLine(Has("striped line", 8) ? "striped"
+                                            : rare.empty()         ? kind
+                                                                   : rare,
+                                            width);
     if (size != "wide" && Has("line in two", 12)) // wider than its shape, the inner one is a tangle
         style->SetMultiStyle(
             CLineStyle::MultiStyle(Between(CLineStyle::Multi_ThickInner, CLineStyle::Multi_ThinInnerOuter)));

@@ -1140,7 +1140,8 @@ TEST_F(Pages, BlackAndWhiteIsReducedOnlyWhereThatTakesFewerBytes) {
                     drawing->SetTransparentColour(PALETTEINDEX(0));
                 uintmax_t bytes[2];
                 for (const bool reduced : {false, true}) {
-                    settings.images[PDFSettings::Mono] = {PDFImageSettings::Ccitt, 9, reduced, 200};
+                    settings.images[PDFSettings::Mono] = {PDFImageSettings::Ccitt, 9, reduced,
+                                                          isScreened ? 200 : 400};
                     Open();
                     device->BeginPage(Points(0, 0, 144, 144));
                     EXPECT_TRUE(
@@ -1151,6 +1152,45 @@ TEST_F(Pages, BlackAndWhiteIsReducedOnlyWhereThatTakesFewerBytes) {
                 EXPECT_LE(bytes[1], bytes[0]) << isScreened << isTransparent << brush->IsNone();
                 EXPECT_EQ(bytes[1] < bytes[0], isScreened) << isTransparent << brush->IsNone();
             }
+}
+
+// Masks of one bit, and strips, would have all of a thin stroke or nothing.
+TEST_F(Pages, ThinStrokesStayInAPictureThatIsMadeSmaller) {
+    constexpr int side = 1200, step = 20, stroke = 2; // pixels, in two inches
+    const RGBQUAD colours[] = {{255, 255, 255}, {0, 0, 0}};
+    for (PDFImageSettings& images : settings.images)
+        images = {PDFImageSettings::Zip, 9, true, 100};
+    for (const auto& [method, depth] :
+         {std::pair{Transparency::Mask, 1}, {Transparency::Mask, 32}, {Transparency::Strip, 1}}) {
+        const auto lines = MakePtr<CLtBitmap>(side, side, depth, Kernel::ColourOrder::Bgr);
+        if (depth == 1) {
+            lines->SetPalette(colours, 2, 0);
+            lines->SetTransparentColour(PALETTEINDEX(0));
+        }
+        for (int y = 0; y < side; ++y)
+            for (int x = 0; x < side; ++x) {
+                BYTE* const row = lines->GetView().Row(y);
+                if (const bool dark = x % step < stroke; depth == 1)
+                    row[x / 8] |= BYTE(dark << (7 - x % 8));
+                else
+                    row[4 * x] = BYTE(x / 5), row[4 * x + 1] = BYTE(y / 5), row[4 * x + 3] = BYTE(-dark);
+            }
+        lines->SetTransparent(true);
+
+        settings.transparency = method;
+        Open();
+        device->BeginPage(Points(0, 0, 144, 144));
+        EXPECT_TRUE(
+            device->DrawBitmap(lines.get(), Points(0, 0, 144, 144), {}, CGDIBrush::GetNull(), nullptr));
+        Close();
+        const auto look = Look();
+        Show(*look, FormatA("pdf-strokes-%d-%d", int(method), depth));
+        double red = 0;
+        for (int y = 0; y < 144; ++y)
+            for (int x = 0; x < 144; ++x)
+                red += BYTE(ColourAt(*look, x, y)) / 144. / 144;
+        EXPECT_NEAR(red, 255 - 255. * stroke / step, 5) << int(method) << " " << depth;
+    }
 }
 
 // Readers reduce a picture and its mask apart.
@@ -1770,11 +1810,16 @@ TEST_F(Pages, FieldsAndLinksLieWhereTheirPageDrawsTheBox) {
         context.FormTextField(isTold ? u"b" : u"a", box, {});
         context.GetPDFDevice()->AddWebLink(box, u"http://example.org/");
         context.GetPDFDevice()->AddAnchorLink(box, box.TopLeft(), 1, nullptr);
+        context.GetPDFDevice()->AddAnchorLink(box, box.TopLeft(), 1, &sheet); // as it lies on that paper
+        context.GetPDFDevice()->AddBookMark(u"c", 0, 1, box.TopLeft(), true, &sheet);
         device->EndPage();
     }
     Close();
     const std::string source = Source();
-    for (const auto& [wanted, count] : {std::pair{"/Rect [ 30 190 80 210 ]", 6}, {"/XYZ 30 211 null", 2}}) {
+    for (const auto& [wanted, count] : {std::pair{"/Rect [ 30 190 80 210 ]", 8},
+                                        {"/XYZ 30 211 null", 2},
+                                        {"/XYZ 10 231 null", 2},
+                                        {"/XYZ 10 230 null", 2}}) {
         int found = 0;
         for (size_t at = 0; (at = source.find(wanted, at)) != source.npos; ++at)
             ++found;
@@ -1851,6 +1896,9 @@ TEST_F(Pages, WhatCannotBeMadeOrLeadsToPagesThatNeverCameIsLeftOutAndTold) {
         device->AddLocalLink(Points(target, 2, 30, 40), target);
     device->FormButton(u"leap", Points(0, 0, 9, 9), Format(u"action={activate %d}", leap));
     device->FormTextField(u"leap", Points(0, 0, 9, 9), {});
+    device->FormTextField(u"signs", Points(0, 0, 9, 9), u"value={\uFDD0}");
+    device->FormTextField(u"short", Points(0, 0, 9, 9), u"maxlength=4 value=longer");
+    device->AddNote({}, {20, 20}, {}, {}, u"star", false);
     const int chapter = device->AddBookMark(u"chapter", 0, 7, true);
     device->AddBookMark(u"section", chapter, 2, true);
     device->AddBookMark(u"gone", chapter, 8, true);
@@ -1866,8 +1914,9 @@ TEST_F(Pages, WhatCannotBeMadeOrLeadsToPagesThatNeverCameIsLeftOutAndTold) {
     std::string told;
     for (const CString& warning : device->GetOutputWarnings())
         told += ToUtf8(warning) + "\n";
-    EXPECT_THAT(told, AllOf(HasSubstr("'leap' is taken"), HasSubstr("page 7 "), HasSubstr("page 8 "),
-                            HasSubstr("page 9 "), Not(HasSubstr("page 2 "))));
+    EXPECT_THAT(told, AllOf(HasSubstr("'leap' is taken"), HasSubstr("'signs' lacks"),
+                            HasSubstr("'short' is longer"), HasSubstr("'star'"), HasSubstr("page 7 "),
+                            HasSubstr("page 8 "), HasSubstr("page 9 "), Not(HasSubstr("page 2 "))));
 }
 
 TEST_F(Pages, AFileThatCannotBeMadeIsNamedInTheLog) {

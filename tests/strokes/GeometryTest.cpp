@@ -394,4 +394,31 @@ TEST(PressureSettings, RespondThroughACacheThatCopiesShare) {
     EXPECT_DOUBLE_EQ(read.GetOpacityAtParam(0), 0.8);
 }
 
+// The long legs of a wide stroke are cut by many pieces of a curve.
+TEST(TexturedStroke, HasNoCracksAtAPrintersSize) {
+    const auto full = MakePtr<CMonoBitmap>(256, 64, 8, CBitmap::Order::Bgr);
+    full->ClearBitmapBits(nullptr, 255, false);
+    CBitmapRC page;
+    page.Create(CSize(3200, 2400), CBitmapRC::Depth32, CRect(0, 0, 40000, 30000));
+    page.Clear(~0u);
+    CLineStyleStroke brush(8555.0);
+    brush.GetStroke().SetTexture(full.get());
+    const CFillSolid  black(RGB(0, 0, 0));
+    const CPenSession pen(&page, &black, &brush);
+    T2DCurve          path;
+    path.StartCurve({25626, 17364});
+    path.AddLine({13753, 10017});
+    path.AddCubic({10074, 23125}, {33259, 21256}, {18394, 5757});
+    page.Curve(path);
+
+    const TovixPixels::View& seen   = page.GetBitmap()->GetView();
+    const auto               isDark = [&](int x, int y) { return InkAt(seen, x, y) > 245; };
+    int                      cracks = 0;
+    for (int y = 3; y < seen.height - 3; ++y)
+        for (int x = 3; x < seen.width - 3; ++x)
+            cracks += InkAt(seen, x, y) < 155 &&
+                      ((isDark(x - 3, y) && isDark(x + 3, y)) || (isDark(x, y - 3) && isDark(x, y + 3)));
+    EXPECT_LT(cracks, 20);
+}
+
 } // namespace strokes

@@ -15,7 +15,9 @@ public:
 
     // Bitmaps of render contexts, and fades on all their outputs, take both to whole pixels, so that a
     // gradient of less than about four can run in another direction: for a hard edge, bring two stops
-    // together instead.
+    // together instead. An uneven transform turns the gradient and does not stretch it: its stripes cross the
+    // line between the points at right angles on the page. To let them follow the shape, shift `end` along
+    // its stripe until they do so as stretched.
     void SetControls(const T2DDblPoint& start, const T2DDblPoint& end);
 
     // Back and forth beyond both ends. Property trees keep it; transparencies never repeat.
