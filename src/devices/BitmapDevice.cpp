@@ -92,8 +92,11 @@ public:
 
     Preparation(const Preparation&) = delete;
     ~Preparation() {
-        if (!handedOver)
-            content = {};
+        if (handedOver)
+            return;
+        static_assert(std::is_nothrow_default_constructible_v<Content>);
+        std::destroy_at(&content); // it is large: assigning an empty one would pass over it three times
+        ::new (&content) Content;
     }
 
     void Finish() {

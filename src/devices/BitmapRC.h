@@ -227,6 +227,14 @@ private:
     FilterType            filter      = FilterType::Nearest;
     bool                  keepsPixels = false; // of coarse pictures, however smooth the device draws
 
+    // The last answer to GetAreaInSight, which every shape asks for
+    struct Sight {
+        T2DLtGeneral         toDevice;
+        CRect                pixels;
+        std::optional<CRect> area;
+    };
+    mutable Sight lastSight;
+
     Kernel::CPtr<CBitmap> background;
     CRect                 backgroundRect;
 

@@ -22,12 +22,17 @@ double CBitmapRC::GetDeviceCurveFlatness() const {
 }
 
 std::optional<CRect> CBitmapRC::GetAreaInSight() const {
-    const T2DLtGeneral toDevice = GetCurrentTransform();
-    if (!GetDevice() || IsMeshApplied() || !toDevice.HasInverse()) // without a device, drawing is an error
+    if (!GetDevice() || IsMeshApplied()) // without a device, drawing is an error
         return std::nullopt;
-    CRect pixels = GetDeviceClipRect();
+    const T2DLtGeneral toDevice = GetCurrentTransform();
+    CRect              pixels   = GetDeviceClipRect();
+    if (toDevice == lastSight.toDevice && pixels == lastSight.pixels)
+        return lastSight.area;
+    lastSight = {toDevice, pixels, std::nullopt};
     pixels.InflateRect(2, 2); // hairlines, and the soft rim of every shape
-    return toDevice.GetInverse().ApplyToMaxRect(pixels);
+    if (toDevice.HasInverse())
+        lastSight.area = toDevice.GetInverse().ApplyToMaxRect(pixels);
+    return lastSight.area;
 }
 
 bool CBitmapRC::StartLineEndExists() const { return LineStyle()->GetStartLineEnd() != LineEnd::None; }

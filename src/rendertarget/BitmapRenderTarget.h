@@ -296,7 +296,8 @@ private:
         Plane                                backdrop; // what is seen under it, if it looks
         Plane                                mask;
         Plane                                shape; // of all that it holds, if a knockout group is around it
-        CRect                                prepared; // where pixels and backdrop have their first values
+        CRect                                prepared; // where the pixels have their first values
+        CRect                                seen;     // and where the backdrop has
         CRect                                painted;  // until a group was opened within it
         int failedWithin = 0;                          // pushes that found no memory, and wait for their pops
     };
@@ -320,7 +321,7 @@ private:
     bool  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
     Plane CreateCompatiblePlane(const CRect&);
     void  KeepSpare(const Plane&);
-    void  PrepareGroup(size_t level, const CRect&);
+    void  PrepareGroup(size_t level, const CRect&, bool seesBackdrop = true);
     void  PrepareGroups();
     void  CopyWhatIsSeen(size_t level, const Plane& to);
     bool  PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);

@@ -21,6 +21,23 @@ void ClearToTransparent(const Plane& pixels) {
         std::memset(pixels.view.Row(y), 0, size_t(pixels.view.width) * pixels.pixelSize);
 }
 
+// Extends a box around another; function(part) for what that adds
+template <class Function>
+void Extend(CRect& box, const CRect& around, Function function) {
+    CRect all;
+    all.UnionRect(box, around);
+    if (all == box)
+        return;
+    const CRect done = box.IsRectEmpty() ? CRect(all.TopLeft(), CSize(0, 0)) : box;
+    box              = all;
+    for (const CRect& part :
+         {CRect(all.left, all.top, all.right, done.top), CRect(all.left, done.top, done.left, done.bottom),
+          CRect(done.right, done.top, all.right, done.bottom),
+          CRect(all.left, done.bottom, all.right, all.bottom)})
+        if (!part.IsRectEmpty())
+            function(part);
+}
+
 Plane PartOf(const Plane& whole, const CRect& part) {
     TovixPixels::View view = whole.view;
     view.bits              = whole.At(part.left, part.top);
@@ -194,25 +211,16 @@ void BitmapRenderTarget::KeepSpare(const Plane& plane) {
         smaller = plane;
 }
 
-// Only where something is about to be painted, since most groups are far larger than what is drawn into them
-void BitmapRenderTarget::PrepareGroup(size_t level, const CRect& rect) {
+// Only where something is about to be painted, since most groups are far larger than what is drawn into
+// them, and few objects look at what lies under them
+void BitmapRenderTarget::PrepareGroup(size_t level, const CRect& rect, bool seesBackdrop) {
     TransparencyGroupStackEntry& group = groups[level];
-    CRect                        all;
-    all.UnionRect(group.prepared, Intersection(rect, group.pixels.rect));
-    if (all == group.prepared)
-        return;
-    const CRect done = group.prepared.IsRectEmpty() ? CRect(all.TopLeft(), CSize(0, 0)) : group.prepared;
-    group.prepared   = all;
-    for (const CRect& part :
-         {CRect(all.left, all.top, all.right, done.top), CRect(all.left, done.top, done.left, done.bottom),
-          CRect(done.right, done.top, all.right, done.bottom),
-          CRect(all.left, done.bottom, all.right, all.bottom)}) {
-        if (part.IsRectEmpty())
-            continue;
-        ClearToTransparent(PartOf(group.pixels, part));
-        if (group.backdrop)
-            CopyWhatIsSeen(level, PartOf(group.backdrop, part));
-    }
+    const CRect                  part  = Intersection(rect, group.pixels.rect);
+    Extend(group.prepared, part,
+           [&](const CRect& added) { ClearToTransparent(PartOf(group.pixels, added)); });
+    if (group.backdrop && seesBackdrop)
+        Extend(group.seen, part,
+               [&](const CRect& added) { CopyWhatIsSeen(level, PartOf(group.backdrop, added)); });
 }
 
 // For what changes the target itself while groups are open: they see it as it was.
@@ -246,7 +254,9 @@ void BitmapRenderTarget::AttachGroupRenderer() {
         const BlendSpanTable*              table =
             GetBlendSpanTable(pixelFormat, BitmapRenderBlendFormat::Alpha, group.options.GetBackdropMode());
         groupRenderer.AttachBitmap(group.pixels, *table, group.backdrop, group.shape,
-                                   [this](const CRect& part) { PrepareGroup(groups.size() - 1, part); });
+                                   [this](const CRect& part, bool seesBackdrop) {
+            PrepareGroup(groups.size() - 1, part, seesBackdrop);
+        });
         groupRenderer.NotePainted(group.painted);
     }
     UpdateDeviceClipRect();

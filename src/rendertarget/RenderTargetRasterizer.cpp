@@ -116,7 +116,7 @@ private:
 };
 
 void RenderTargetRasterizer::AttachBitmap(Plane pixels, const BlendSpanTable& blendTable, Plane under,
-                                          Plane covered, std::function<void(const CRect&)> toPrepare) {
+                                          Plane covered, Preparation toPrepare) {
     DetachBitmaps();
     target   = std::move(pixels);
     backdrop = std::move(under);
@@ -134,10 +134,11 @@ void RenderTargetRasterizer::DetachBitmaps() {
 }
 
 void RenderTargetRasterizer::Reset(Fill::BlendMode mode, const RenderClip& limits, bool mayUseBands) {
-    operations = table ? &(*table)[mode] : nullptr;
-    clip       = limits;
-    clip.box   = Intersection(limits.box, target.rect); // empty while unattached
-    inBands    = mayUseBands;
+    operations   = table ? &(*table)[mode] : nullptr;
+    clip         = limits;
+    clip.box     = Intersection(limits.box, target.rect); // empty while unattached
+    seesBackdrop = mode != Fill::Normal;
+    inBands      = mayUseBands;
     rasterizer.Reset(clip.box);
 }
 
@@ -156,7 +157,7 @@ void RenderTargetRasterizer::ForEachPart(CRect whole, Function function) {
         if (part.IsRectEmpty())
             return;
         if (prepare)
-            prepare(part);
+            prepare(part, seesBackdrop);
         NotePainted(part);
         if (!inBands)
             return function(part);

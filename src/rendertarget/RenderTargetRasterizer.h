@@ -23,9 +23,10 @@ class RenderTargetRasterizer {
 public:
     // The pixels are BGRA or CMYKA, as the table is. A backdrop lies on the same rectangle, and so does a
     // shape of 8 bits, which takes up what is covered, whatever its opacity. `prepare` is called before each
-    // part is painted.
+    // part is painted, and told whether that looks at the backdrop.
+    using Preparation = std::function<void(const CRect&, bool seesBackdrop)>;
     void AttachBitmap(Plane, const BlendSpanTable&, Plane backdrop = {}, Plane shape = {},
-                      std::function<void(const CRect&)> prepare = {});
+                      Preparation prepare = {});
     void DetachBitmaps();
 
     const Plane& GetPixels() const { return target; }
@@ -69,15 +70,16 @@ private:
 
     const BYTE* BackdropAt(int x, int y) const { return backdrop ? backdrop.At(x, y) : nullptr; }
 
-    Plane                             target, backdrop, shape;
-    const BlendSpanTable*             table = nullptr;
-    std::function<void(const CRect&)> prepare;
-    CRect                             painted;
+    Plane                 target, backdrop, shape;
+    const BlendSpanTable* table = nullptr;
+    Preparation           prepare;
+    CRect                 painted;
 
     // Of the drawing call
     const BlendSpans* operations = nullptr;
     RenderClip        clip;
-    bool              inBands = false;
+    bool              seesBackdrop = false;
+    bool              inBands      = false;
     Rasterizer        rasterizer;
 };
 

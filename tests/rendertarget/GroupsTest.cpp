@@ -215,7 +215,7 @@ TEST(TargetGroups, LookTheSameHoweverLittleOfThemIsPainted) {
                                               .knockout  = random() % 4 == 0,
                                               .isolated  = random() % 4 == 0});
                 if (allAtOnce)
-                    target.PaintAll(Blending(0, Fill::Normal, 0));
+                    target.PaintAll(Blending(0, Fill::Multiply, 0)); // which looks at the backdrop, too
             } else if (i % 10 == 9 || i % 20 == 18) {
                 target.PopTransparencyGroup();
             } else if (i % 7 == 0) {
