@@ -6,6 +6,7 @@
 
 #include <cairo-pdf.h>
 
+#include <cstring>
 #include <random>
 
 using namespace TovixGDI;
@@ -16,11 +17,11 @@ constexpr int   pixel = 740;
 constexpr CSize size(1024, 768);
 
 template <class Draw>
-void ForEachPolygon(Draw draw) {
+void ForEachPolygon(Draw draw, int count = 20'000) {
     std::minstd_rand random(1);
     T2DArrayPoint    points;
     points.resize(6);
-    for (int i = 0; i < 20'000; ++i) {
+    for (int i = 0; i < count; ++i) {
         const CPoint corner{int(random() % ((size.cx - 40) * pixel)),
                             int(random() % ((size.cy - 40) * pixel))};
         for (CPoint& point : points)
@@ -29,7 +30,7 @@ void ForEachPolygon(Draw draw) {
     }
 }
 
-void Export(const CString& path, int fillMode) {
+void Export(const CString& path, int fillMode, int polygons = 20'000) {
     CSWFScoutExporter writer;
     writer.Init();
     const CArray<int> order = {0};
@@ -38,10 +39,12 @@ void Export(const CString& path, int fillMode) {
     context.SetPolyFillMode(fillMode);
     context.StartObject();
     const CPenSession pen(&context, RGB(0, 0, 0), double(pixel));
-    ForEachPolygon([&](const T2DArrayPoint& points, COLORREF colour) {
+    ForEachPolygon(
+        [&](const T2DArrayPoint& points, COLORREF colour) {
         const CBrushSession brush(&context, colour);
         context.Polygon(points);
-    });
+        },
+        polygons);
     context.EndObject();
     context.EndAnimationFrame(nullptr, true, 1, false, false);
     context.WriteFile(path);
@@ -67,6 +70,23 @@ void DrawWithCairo(cairo_surface_t* surface) {
     cairo_surface_destroy(surface);
 }
 
+// What each frame costs, however little is on it
+void MeasureLargeFrame(const CString& path) {
+    constexpr CSize screen(1920, 1080);
+    Export(path, ALTERNATE, 1);
+    CLtBitmap             canvas(screen, 32);
+    std::vector<COLORREF> frame(size_t(screen.cx) * screen.cy);
+    TCShockwaveFlash      player(screen);
+    player.put_Movie(path);
+    bench::Compare(
+        "a frame of 1920 x 1080 with one polygon (goal x0.67)",
+        [&] { player.Invalidate(), player.Draw(canvas); }, "filling and copying",
+        [&] {
+        std::ranges::fill(frame, 0xFFFFFF);
+        std::memcpy(canvas.GetBits(), frame.data(), canvas.GetTotalBytes());
+        });
+}
+
 } // namespace
 
 int main() {
@@ -89,5 +109,6 @@ int main() {
     bench::Report("an unchanged frame",
                   bench::Time([&] { player.Advance(), player.HasChanged() && player.Draw(canvas); }),
                   "cairo's drawing", drawing);
+    MeasureLargeFrame(path);
     path.DeleteFile();
 }

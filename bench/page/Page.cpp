@@ -10,9 +10,7 @@
 #include "platform/base/Text.h"
 #include "src/colour/GDIColourTransform.h"
 
-#include <fstream>
 #include <functional>
-#include <malloc.h>
 
 using namespace page;
 using namespace TovixGDI;
@@ -125,21 +123,9 @@ void MeasureThreads(const Scene& scene, double goal) {
     CompareRoads("context", road, 8, "on one", ContextRoad(scene));
 }
 
-// The most that the process has held since the last call, in megabytes
-int TakePeakMemory() {
-    std::ifstream status("/proc/self/status");
-    int           kilobytes = 0;
-    for (std::string word; status >> word;)
-        if (word == "VmHWM:")
-            status >> kilobytes;
-    malloc_trim(0);
-    std::ofstream("/proc/self/clear_refs") << 5;
-    return kilobytes / 1024;
-}
-
 void MeasureMemory() {
     std::printf("a million polygons in one path (goal 300 MB, with the path and the page)\n");
-    TakePeakMemory();
+    bench::TakePeakMemory();
     SceneMaker    maker("", 2480, 3508);
     TargetRoad    road(maker.scene);
     T2DArrayPoint points;
@@ -153,7 +139,7 @@ void MeasureMemory() {
     const CGDIBrush brush(RGB(0, 0, 200));
     road.Clear();
     road.GetTarget().DrawPolyPolygon(points, counts, true, &brush, nullptr);
-    std::printf("    target (#%04x) %d MB\n", Digest(road.GetPixels()), TakePeakMemory());
+    std::printf("    target (#%04x) %d MB\n", Digest(road.GetPixels()), bench::TakePeakMemory());
 }
 
 Scene MakeNearestPictures() {

@@ -1,8 +1,9 @@
 // Shapes, text and pictures through the PDF device, beside cairo's PDF surface and Qt's writer
 
 #include "TovixGDI/Pdf.h"
+#include "TovixGDI/RenderContexts.h"
 #include "bench/support/BareLcms.h"
-#include "bench/support/Measure.h"
+#include "bench/support/Programs.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -12,8 +13,6 @@
 #include <QPainter>
 #include <QPdfWriter>
 #include <cairo-pdf.h>
-
-#include <sys/resource.h>
 
 using namespace TovixGDI;
 
@@ -221,12 +220,42 @@ void CompareWithQt(const std::vector<Kernel::CPtr<CLtBitmap>>& photos) {
     };
     bench::Report(FormatA("%d photographs as JPEG", photos.size()), bench::Time<bench::ProcessorClock>(ours),
                   "QPdfWriter", bench::Time<bench::ProcessorClock>(theirs));
+    bench::Report("the same on 8 threads (goal x1.7)", bench::Time(ours, 8), "on one", bench::Time(ours));
 }
 
-long GetPeakMegabytes() {
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
-    return usage.ru_maxrss / 1024;
+// Dots all over the page, some of them across its edge
+void CompareFlattening() {
+    struct Dots : CRenderer {
+        void Render(CRenderContext* page) override {
+            const CBrushSession red(page, RGB(200, 0, 0), BYTE(128));
+            for (int i = 0; i < 10'000; ++i)
+                page->Ellipse(
+                    CRect(CPoint(i * 7919 % 590 * 1000, i * 104729 % 830 * 1000), CSize(8000, 8000)));
+        }
+    } dots;
+    const auto write = [&](const CString& name, PDFSettings::PdfVersion version) {
+        PDFSettings settings;
+        settings.pdfVersion = version;
+        CPDFDevice device(&settings);
+        settings.OnPreOpen(&device);
+        device.Open(name, settings.GetOpenOptions());
+        settings.OnPostOpen(&device, nullptr);
+        device.BeginPage(paper);
+        CPdfRC page;
+        page.SetPDFSettings(&settings);
+        page.Create(paper, device.GetHandle());
+        page.Render(&dots);
+        device.EndPage();
+        device.Close();
+        return !page.HadError();
+    };
+    const TCFileName translucent(TCFileName::GetNewTempFileName(u"pdf"));
+    write(translucent, PDFSettings::Pdf17);
+    const std::string flatten = "gs -q -dSAFER -sDEVICE=pdfwrite -dCompatibilityLevel=1.3 -o /dev/null ";
+    bench::Compare(
+        "10,000 translucent dots, flattened", [&] { return write(path, PDFSettings::Pdf13); },
+        bench::Peer{"Ghostscript", flatten + "-c showpage"}, flatten + ToUtf8(CString(translucent)));
+    translucent.DeleteFile();
 }
 
 } // namespace
@@ -235,9 +264,9 @@ int main(int argc, char** argv) {
     setenv("QT_QPA_PLATFORM", "offscreen", 0);
     const QGuiApplication application(argc, argv); // which fonts and pictures of Qt want
 
-    for (const int pages : {20, 2000}) { // first, while the peak is theirs
+    for (const int pages : {20, 2000}) {
         MakeShapes(pages).WriteOurs();
-        std::printf("most memory in use after %d pages of shapes: %ld MB\n", pages, GetPeakMegabytes());
+        std::printf("most memory in use for %d pages of shapes: %d MB\n", pages, bench::TakePeakMemory());
     }
     MakeShapes(20).Compare();
     MakeText().Compare();
@@ -245,6 +274,7 @@ int main(int argc, char** argv) {
     const Job pictures = MakeJobOfPictures("24 photographs of 1600 x 1200", 24, 1, MakePhotographs(24));
     pictures.Compare();
     CompareWithQt(MakePhotographs(60));
+    CompareFlattening();
     const auto write = [&] { TCFileName(path).DeleteFile(), pictures.WriteOurs(); };
     bench::Report("the photographs on 8 threads", bench::Time(write, 8), "on one", bench::Time(write));
     TCFileName(path).DeleteFile();

@@ -6,6 +6,8 @@
 #include <chrono>
 #include <cstdio>
 #include <ctime>
+#include <fstream>
+#include <malloc.h>
 #include <string>
 
 namespace bench {
@@ -43,6 +45,18 @@ inline void Report(const std::string& what, double ours, const std::string& peer
 template <class Ours, class Theirs>
 void Compare(const std::string& what, Ours ours, const std::string& peer, Theirs theirs, int threads = 1) {
     Report(what, Time(ours, threads), peer, Time(theirs, threads));
+}
+
+// The most that the process has held since the last call, in megabytes
+inline int TakePeakMemory() {
+    std::ifstream status("/proc/self/status");
+    int           kilobytes = 0;
+    for (std::string word; status >> word;)
+        if (word == "VmHWM:")
+            status >> kilobytes;
+    malloc_trim(0);
+    std::ofstream("/proc/self/clear_refs") << 5;
+    return kilobytes / 1024;
 }
 
 } // namespace bench

@@ -102,9 +102,21 @@ void MeasurePainting() {
         [&] { std::memcpy(window->bits, from.bits, size_t(window->stride) * window->height); });
 }
 
+struct Page : RenderTargetDraw {
+    void DrawWithBackBuffer(RenderTargetContext* context, RenderTargetContext*) override { Draw(context); }
+};
+
+void Open(ScreenDrawing& screen, const CRect& window, const T2DLtGeneral& view) {
+    const auto target = Kernel::MakePtr<BitmapRenderTarget>();
+    target->Create(window.Size(), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+    target->SetViewTransform(view);
+    screen.SetRenderContext(Kernel::MakePtr<RenderTargetContext>(target.get()));
+    screen.Create(window);
+}
+
 // One of 2,000 boxes in a window moves by a pixel.
 void MeasureDragging() {
-    struct Boxes : RenderTargetDraw {
+    struct Boxes : Page {
         static CRect GetBox(int i) { return {CPoint(i % 50 * 16, i / 50 * 15), CSize(12, 12)}; }
 
         void Draw(RenderTargetContext* context) override {
@@ -114,18 +126,12 @@ void MeasureDragging() {
                 if (target.IsRectInClip(GetBox(i)))
                     target.DrawRectangle(GetBox(i), &blue, nullptr);
         }
-        void DrawWithBackBuffer(RenderTargetContext* context, RenderTargetContext*) override {
-            Draw(context);
-        }
     } page;
 
     constexpr CRect window(0, 0, 800, 600);
     const CRect     moved(Boxes::GetBox(777).TopLeft(), CSize(13, 12));
-    const auto      target = Kernel::MakePtr<BitmapRenderTarget>();
-    target->Create(window.Size(), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
-    ScreenDrawing screen;
-    screen.SetRenderContext(Kernel::MakePtr<RenderTargetContext>(target.get()));
-    screen.Create(window);
+    ScreenDrawing   screen;
+    Open(screen, window, {});
 
     cairo_surface_t* const surface = cairo_image_surface_create(CAIRO_FORMAT_RGB24, 800, 600);
     cairo_t* const         cairo   = cairo_create(surface);
@@ -154,6 +160,38 @@ void MeasureDragging() {
     cairo_surface_destroy(surface);
 }
 
+// A closed one of 200,000 points, all of it in the window
+void MeasureLongLine(const std::string& name, CLineStyle::JoinStyle join) {
+    struct Coast : Page {
+        T2DArrayPoint   points;
+        CLineStyleSolid line{750};
+
+        void Draw(RenderTargetContext* context) override {
+            const CGDIPen pen(CFillSolid::GetStockBlack(), &line);
+            context->GetRenderTarget()->DrawPolygon(points, nullptr, &pen);
+        }
+    } page;
+    page.line.SetJoinStyle(join);
+    for (int i = 0; i < 200'000; ++i) {
+        const double angle = i * M_PI / 100'000, radius = 300'000 + 9000 * std::sin(angle * 20'000);
+        page.points.push_back(
+            CPoint(int(400'000 + radius * std::cos(angle)), int(300'000 + radius * std::sin(angle))));
+    }
+
+    ScreenDrawing screen;
+    Open(screen, {0, 0, 1000, 800}, T2DLtScale(1. / 750));
+    const auto redraw = [&](bool recorded) {
+        return Time(
+            [&] {
+            screen.AddInvalidArea({0, 0, 750'000, 600'000});
+            screen.Draw(&page, true, false, recorded);
+            },
+            8);
+    };
+    Report("a line of 200,000 points, " + name + ", recorded (goal x1)", redraw(true), "direct",
+           redraw(false));
+}
+
 } // namespace
 
 int main(int count, char** arguments) {
@@ -165,4 +203,6 @@ int main(int count, char** arguments) {
             Measure(MakeScene(index));
     MeasurePainting();
     MeasureDragging();
+    MeasureLongLine("round joins", CLineStyle::Join_Rounded);
+    MeasureLongLine("direct joins", CLineStyle::Join_Direct);
 }
