@@ -97,29 +97,40 @@ public:
 
     ~Playing() {
         for (; !open.empty(); open.pop_back())
-            PlayRecord(GetPopRecord(open.back()), surface, nullptr, nullptr, nullptr, nullptr, nullptr);
+            PlayAlone(GetPopRecord(open.back().stack));
     }
 
-    // False: it pops what no record has pushed.
-    bool Count(StackChange change) {
-        if (change.entries >= 0) {
-            open.insert(open.end(), change.entries, change.stack);
-            depths[change.stack] += change.entries;
-            return true;
-        }
-        if (depths[change.stack] == 0)
-            return false;
-        --depths[change.stack];
-        open.erase(std::find(open.rbegin(), open.rend(), change.stack).base() - 1);
-        return true;
+    void NotePush(const TMetafileRecord& record, StackChange change) {
+        for (int i = 0; i < change.entries; ++i)
+            open.push_back({change.stack, &record, i, surface.GetWorldTransform()});
+        depths[change.stack] += change.entries;
+    }
+
+    // A recorder keeps clip areas until something is drawn in them, so they may stand behind a layer that was
+    // pushed later. On render targets, where all of these nest, they are lifted off while it ends.
+    void Pop(const TMetafileRecord& record, StackChange::Stack stack) {
+        if (depths[stack] == 0) // no record has pushed it
+            return;
+        --depths[stack];
+        if (stack == StackChange::ReColours)
+            colourings.pop_back();
+        const auto last  = std::ranges::find(open.rbegin(), open.rend(), stack, &Open::stack);
+        const auto above = open.erase(last.base() - 1);
+        const bool nests = std::is_same_v<Surface, IRenderTarget> &&
+                           (stack == StackChange::Layers || stack == StackChange::BlendBackgrounds);
+        const auto end = nests && std::all_of(above, open.end(), [&](Open& area) { return MayLift(area); })
+                             ? open.end()
+                             : above;
+        for (auto area = above; area != end; ++area)
+            PlayAlone(GetPopRecord(StackChange::ClipAreas));
+        PlayAlone(record);
+        for (auto area = above; area != end; ++area)
+            PlayAlone(static_cast<const TMRClipOutline&>(*area->record).GetArea(area->entry));
     }
 
     // Render targets have no recolouring, but colour a picture with the fill that it is given.
     void ReColour(const TMRReColour& record) {
-        if (const CColour* const colour = record.GetColour(mapper))
-            colourings.push_back(Kernel::MakePtr<CFillSolid>(*colour));
-        else
-            colourings.pop_back();
+        colourings.push_back(Kernel::MakePtr<CFillSolid>(*record.GetColour(mapper)));
     }
     const CFill* GetColouring() const { return colourings.empty() ? nullptr : colourings.back().get(); }
 
@@ -127,10 +138,29 @@ public:
     const CColourMapper* const mapper;
 
 private:
+    struct Open {
+        StackChange::Stack     stack;
+        const TMetafileRecord* record;
+        int                    entry; // of those that it has pushed
+        T2DLtGeneral           place;
+        int                    lifts = 0;
+    };
+
+    // Not for ever: a file may end any number of layers under any number of areas.
+    bool MayLift(Open& area) const {
+        constexpr int mostLifts = 8;
+        return area.stack == StackChange::ClipAreas && area.place == surface.GetWorldTransform() &&
+               ++area.lifts <= mostLifts;
+    }
+
+    void PlayAlone(const TMetafileRecord& record) {
+        PlayRecord(record, surface, nullptr, nullptr, nullptr, nullptr, nullptr);
+    }
+
     std::vector<Kernel::CPtr<const CFill>> colourings;
 
-    std::vector<StackChange::Stack> open;
-    size_t                          depths[StackChange::BlendBackgrounds + 1] = {};
+    std::vector<Open> open;
+    size_t            depths[StackChange::BlendBackgrounds + 1] = {};
 };
 
 void TMRTransform::Play(CRenderContext* context, const CFill*, const CFill* transparency,
@@ -150,7 +180,10 @@ void TMRTransform::PlayChild(Playing<Surface>& playing, const TMetafileRecord& c
                              const CFill* transparency, const CGDIBrush* brush, const CGDIPen* pen) {
     if (const auto* group = child.HasBrushPen() ? nullptr : dynamic_cast<const TMRTransform*>(&child)) {
         group->PlayChildren(playing, transparency);
-    } else if (const StackChange change = child.GetStackChange(); playing.Count(change)) {
+    } else if (const StackChange change = child.GetStackChange(); change.entries < 0) {
+        playing.Pop(child, change.stack);
+    } else {
+        playing.NotePush(child, change);
         if (change.stack == StackChange::ReColours && change.entries != 0)
             playing.ReColour(static_cast<const TMRReColour&>(child));
         PlayRecord(child, playing.surface, playing.GetColouring(), transparency, playing.mapper, brush, pen);

@@ -119,6 +119,16 @@ CRect TMRClipOutline::GetClipBox() const {
     return common;
 }
 
+TMRClipOutline TMRClipOutline::GetArea(size_t i) const {
+    TMRClipOutline area;
+    area.outline.items = {outline.items[i]};
+    if (i < fillModes.size())
+        area.fillModes = {fillModes[i]};
+    if (i < feathers.size())
+        area.feathers = {feathers[i]};
+    return area;
+}
+
 void TMRClipOutline::Play(CRenderContext* context, Paint, Paint, Mapper) const {
     if (outline.items.empty())
         context->PopClipArea();

@@ -75,6 +75,8 @@ class TMRClipOutline : public RecordKind<TMRClipOutline> {
         return {StackChange::ClipAreas, outline.items.empty() ? -1 : outline.GetSize()};
     }
 
+    TMRClipOutline GetArea(size_t) const; // by itself
+
     T2DOutline  outline;
     CArray<int> fillModes, feathers; // of each item; where they are short, ALTERNATE and 0
 };

@@ -6,10 +6,12 @@
 #include "TovixGDI/Meshes.h"
 #include "TovixGDI/Metafiles.h"
 #include "TovixGDI/RenderTargets.h"
+#include "TovixGDI/RenderTrees.h"
 #include "TovixGDI/Strokes.h"
 #include "platform/gdi/Clipboard.h"
 #include "platform/gdi/Records.h"
 #include "platform/objects/CompressionArchive.h"
+#include "platform/pixels/PixelServices.h"
 #include "src/filters/ImportInfo.h"
 #include "src/render/BorrowingSessions.h"
 #include "src/text/TextLayout.h"
@@ -757,6 +759,37 @@ TEST(OwnMetafile, EveryStopOfPensMeshesAndBlendsIsMappedAndRemapped) {
     document->RemapColours([](const CColour*, void*) -> CColour* { return new CRGBColour(RGB(0, 255, 0)); },
                            nullptr);
     expectGreen(*document, nullptr);
+}
+
+// Its clip area waits for the first drawing, and is recorded behind the layer.
+TEST(OwnMetafile, OnTargetsALayerMayEndBeforeAClipAreaThatIsRecordedWithinIt) {
+    for (const int feather : {0, 2000}) {
+        const T2DArrayPoint  left(CRect(0, 0, 36000, 36000), true);
+        const ClipParameters soft(nullptr, feather, ALTERNATE);
+        const auto           document = Recorded([&](CRenderContext& on) {
+            on.PushClipArea(&left, nullptr, &soft);
+            on.PushLayer({.opacity = 127});
+            Paint(on, {0, 0, 72000, 18000}, 0);
+            on.PopLayer();
+            Paint(on, {0, 18000, 72000, 36000}, 0);
+            on.PopClipArea();
+        });
+        Target               direct;
+        TreeRenderTarget     recorder;
+        recorder.BeginDraw();
+        recorder.SetDeviceClipRect(CRect(CPoint(), sheetPixels));
+        recorder.SetViewTransform(direct.GetViewTransform());
+        document->Play(&recorder, document->GetBBox());
+        document->Play(&direct, document->GetBBox());
+        recorder.EndDraw();
+        const auto replayed = recorder.GetTree()->GetBitmap(sheetPixels, sheet, false);
+        Kernel::BlendMatteWithAlpha(*replayed, white);
+        for (const auto& page : {direct.Detach(nullptr), replayed}) {
+            EXPECT_EQ(GetColour(*page, 90, 45), RGB(128, 128, 128)) << feather;
+            EXPECT_EQ(GetColour(*page, 90, 135), 0) << feather;
+            EXPECT_EQ(GetColour(*page, 270, 135), white) << feather;
+        }
+    }
 }
 
 TEST(OwnMetafile, AGivenTransparencyKeepsItsPlaceThroughGroups) {

@@ -100,8 +100,9 @@ TEST_P(RandomPages, LookTheSame) {
 // Pages that differed once
 TEST(FoundPages, StillLookTheSame) {
     constexpr std::pair<const char*, int> found[] = {
-        {"pdf", 46}, {"emf", 366},   {"wmf", 663}, {"pdf", 6060},        {"target", 8001}, {"target", 8014},
-        {"emf", 71}, {"wmf", 20336}, {"pdf", 84},  {"wide-tree-ps", 10}, {"pdf", 90453},   {"movie", 90611}};
+        {"pdf", 46},      {"emf", 366},     {"wmf", 663},    {"pdf", 6060},     {"target", 8001},
+        {"target", 8014}, {"emf", 71},      {"wmf", 20336},  {"pdf", 84},       {"wide-tree-ps", 10},
+        {"pdf", 90453},   {"movie", 90611}, {"own-inks", 8}, {"tree-pdf", 1074}};
     for (const auto& [road, seed] : found)
         ExpectSame(MakeWays(road).at(0), seed);
 }

@@ -75,9 +75,13 @@ std::unique_ptr<SpanSource> CFillDiscreteMesh::Prepare(const FillDrawing& drawin
     if (format == SpanFormat::Cmyk) {
         const TCRecursiveLock lock(section);
         const auto            colours = mesh ? mesh->GetColours(false) : std::vector<CColour*>();
-        if (auto mixed =
-                MixInLight({colours.begin(), colours.end()}, CollectFillAttributes(drawing), GetBlendMode(),
-                           [&] { return Prepare({.transform = drawing.transform}, SpanFormat::Rgba, area); }))
+        const CFillAttributes all     = CollectFillAttributes(drawing);
+        CFillAttributes       rules; // those that change a mesh
+        rules.colourTransform = all.colourTransform;
+        rules.drawMode        = all.drawMode;
+        if (auto mixed = MixInLight({colours.begin(), colours.end()}, rules, GetBlendMode(), [&] {
+                return Prepare({.transform = drawing.transform}, SpanFormat::Rgba, area);
+            }))
             return mixed;
     }
     const auto gradient = PrepareGradient(drawing, format, area);

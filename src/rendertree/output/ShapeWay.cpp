@@ -106,7 +106,7 @@ ShapePaint DescribePaint(const RenderTreeDevice& device, const CGDIBrush& brush,
 
 std::optional<Fill::BlendMode> FindBlendMode(const TreeNode& node) {
     if (const auto* const group = dynamic_cast<const TreeNodeTransparencyGroup*>(&node);
-        group && group->GetOptions().blendMode != Fill::Normal)
+        group && (group->GetOptions().blendMode != Fill::Normal || !group->GetOptions().SeesBackdrop()))
         return group->GetOptions().SeesBackdrop() && group->TreeNodeGroup::UsesBlendModes()
                    ? std::nullopt
                    : std::optional(group->GetOptions().blendMode);
