@@ -126,8 +126,10 @@ const CGDIPen* CSurfacePen::GetPen(double scale) const {
 }
 
 Kernel::CPtr<CGDIPen> CSurfacePen::MakePen(double scale) const {
-    if (style == Solid || style == DashDot)
-        return CreateSolidPen(colour, RoundHalfEven(scale * width));
+    if (style == Solid || style == DashDot) {
+        const double thickness = scale * width, whole = RoundHalfEven(thickness);
+        return CreateSolidPen(colour, whole == 0 ? thickness : whole); // units may be coarser than pixels
+    }
     if (style == Dotted) {
         const auto dots = Kernel::MakePtr<CLineStyleDashed>(scale * width);
         dots->SetSegmentSpacing({dotLength});

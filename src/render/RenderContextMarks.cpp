@@ -74,16 +74,15 @@ bool CRenderContext::SurfacePolyCurve(const T2DPolyCurve& curves) {
 bool CRenderContext::SurfaceSetPixel(int x, int y, COLORREF colour) {
     if (IsDeviceDCAttached())
         return DeviceSetPixel(x, y, colour);
+    CPoint pixel(x, y);
+    LPtoDP(pixel);
+    constexpr int           side = 10; // in units of its own, since a turned pixel may lie between whole ones
+    const CTransformSession units(this, T2DLtScale(1. / side) + T2DLtTranslate(pixel.x, pixel.y) +
+                                            GetInverseTransform());
     return DrawMarkWithPen([&] {
-        CPoint from(x, y);
-        LPtoDP(from);
-        CPoint to = from + CSize(1, 0);
-        DPtoLP(from);
-        DPtoLP(to);
-        if (to == from) // units are coarser than pixels
-            ++to.x;
-        const CSize middle(0, RoundHalfUp(OneLogicalPixel() / 2));
-        LineTo(from + middle, to + middle);
+        T2DArrayPoint line;
+        line.assign({{0, side / 2}, {side, side / 2}});
+        PolyLine(line);
     });
 }
 

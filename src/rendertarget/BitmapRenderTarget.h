@@ -356,7 +356,7 @@ private:
     struct DrawnPicture {
         TovixPixels::View               pixels;
         T2DLtGeneral                    toDevice;
-        CRect                           world;
+        T2DPolyPolygon                  frame; // in world units
         const CGDIBrush*                brush;
         RenderTargetBitmapQuality::Type quality;
     };

@@ -1163,16 +1163,29 @@ TEST(BitmapRCHostile, UnfinishedPaintDrawsNothingAndThePageGoesOn) {
 }
 
 TEST(BitmapRC, AMarkedPixelShowsWithoutADeviceContextToo) {
-    for (const double scale : {1., 0.5, 0.001})
-        for (const CPoint pixel : {CPoint(10, 7), CPoint(11, 8)}) {
+    const T2DLtGeneral views[] = {{},
+                                  T2DLtScale(0.5),
+                                  T2DLtScale(0.001),
+                                  T2DLtScale(2),
+                                  T2DLtScale(5),
+                                  {0, -0.001, 20, 0.001, 0, 0}, // a quarter turn
+                                  {0.001, 0, 0, 0, -0.001, 20}, // mirrored
+                                  T2DLtScale(0.001) + T2DLtRotate(TCAngle(3000)) + T2DLtTranslate(6, 0)};
+    for (const T2DLtGeneral& view : views)
+        for (CPoint pixel : {CPoint(10, 10), CPoint(15, 5)}) {
             Canvas canvas;
             canvas.SetNeedsDevice(false);
             canvas.Create(everything.Size(), CBitmapRC::Depth32);
             canvas.Clear(white);
-            canvas.SetViewTransform(T2DLtScale(scale));
-            canvas.SurfaceSetPixel(int(pixel.x / scale), int(pixel.y / scale), black);
-            EXPECT_LT(canvas.At(pixel.x, pixel.y) & 255, 20u) << scale;
-            EXPECT_EQ(CountPainted(canvas), 1) << scale;
+            canvas.SetViewTransform(view);
+            CPoint at = pixel;
+            canvas.DPtoLP(at);
+            canvas.LPtoDP(pixel = at); // where units are coarser, not every one has a place
+            canvas.SurfaceSetPixel(at.x, at.y, black);
+            EXPECT_EQ(canvas.At(pixel.x, pixel.y) & 255, 0u) << view.m11 << ' ' << view.m12;
+            EXPECT_EQ(CountPainted(canvas), 1) << view.m11 << ' ' << view.m12;
+            canvas.SurfaceLine(at.x, at.y, at.x + 5, at.y);
+            EXPECT_TRUE(view.m11 < 1 || CountPainted(canvas) > 4) << view.m11;
         }
 }
 

@@ -236,7 +236,7 @@ TEST(Surface, WithoutADeviceContextMarksAreShapesOnThePixelGrid) {
     EXPECT_EQ(context.calls[0].shape.GetBBox(), CRect(30, 30, 72, 72));
     EXPECT_TRUE(context.calls[0].pen && context.calls[0].brush);
     EXPECT_EQ(context.calls[1].shape.GetBBox(), CRect(31, 31, 73, 73));
-    EXPECT_EQ(context.calls[2].shape.GetBBox(), CRect(210, 10, 231, 10));
+    EXPECT_EQ(context.calls[2].shape.GetBBox(), CRect(0, 5, 10, 5)); // across its pixel
     EXPECT_EQ(context.calls[3].shape.GetBBox(), CRect(21, 21, 63, 63));
     EXPECT_FALSE(context.calls[3].pen);
 }

@@ -240,14 +240,19 @@ TEST(TargetPictures, TheBrushRecoloursFadesAndBlendsThem) {
               (Words{black, 0xFF404040, white}));
 }
 
-TEST(TargetPictures, ATornOneLeavesNoLineBesideIt) {
-    CLineStyleStroke torn(20000.); // whose ink reaches from the outline inwards
+// An edge whose ink reaches from the outline inwards
+CGDIBrush Torn(double width) {
+    CLineStyleStroke torn(width);
     const auto       ink = MakePtr<CMemoryBitmap>(64, 32, 8, Kernel::ColourOrder::Grey);
     for (int y = 0; y < 32; ++y)
         std::fill_n(ink->GetView().Row(y), 64, y > 12 ? 255 : 0);
     torn.GetStroke().SetTexture(ink.get());
     torn.SetAddOuter(false);
-    const CGDIBrush brush(CFill::GetNull(), CTransparency::GetNull(), &torn);
+    return {CFill::GetNull(), CTransparency::GetNull(), &torn};
+}
+
+TEST(TargetPictures, ATornOneLeavesNoLineBesideIt) {
+    const CGDIBrush brush = Torn(20000);
     for (const int beyond : {0, 300, 500, 700})
         for (const bool turned : {false, true}) {
             Sheet page(220, 130);
@@ -280,6 +285,24 @@ TEST(TargetPictures, AtAPixelTheyIgnoreTheTransform) {
     sheet.SetViewTransform(T2DLtScale(3));
     EXPECT_TRUE(sheet.RasterizeBitmap(BitmapOf(Layout::Bgr32, {red, green}).get(), CPoint(1, 0), nullptr));
     EXPECT_EQ(sheet.GetWords(), (Words{0, red, green, 0}));
+}
+
+TEST(TargetPictures, ATornOneAtAPixelKeepsItsPlaceWhereTheViewIsTurned) {
+    const CGDIBrush brush = Torn(10000);
+    const auto      draw  = [&](TCAngle turn) {
+        Sheet page(160, 160);
+        page.SetViewTransform(T2DLtScale(0.001) + T2DLtRotate(turn));
+        EXPECT_TRUE(page.RasterizeBitmap(Photograph(80, 50).get(), CPoint(40, 50), &brush));
+        return page.GetWords();
+    };
+    const Words upright = draw(0), turned = draw(3000);
+    int         drawn = 0, differ = 0;
+    for (size_t i = 0; i < upright.size(); ++i) {
+        drawn += upright[i] != 0;
+        differ += (upright[i] != 0) != (turned[i] != 0);
+    }
+    EXPECT_GT(drawn, 70 * 40);
+    EXPECT_LT(differ, 20);
 }
 
 TEST(TargetPictures, UnderADistortionItsPictureIsDrawnWhereItSays) {

@@ -278,10 +278,11 @@ bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* m
 
 bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, CPoint pixel, const CGDIBrush* brush) {
     const View picture = GetPixels(source, bitmap);
-    return !picture.IsEmpty() &&
-           RasterizePicture({picture, MoveTo(pixel),
-                             GetCurrentInverseTransform().ApplyTo(CRect(pixel, source->GetSize()), false),
-                             brush, RenderTargetBitmapQuality::Nearest});
+    if (picture.IsEmpty())
+        return false;
+    T2DPolyPolygon frame(CRect(pixel, source->GetSize()));
+    frame.Transform(GetCurrentInverseTransform()); // where the view is turned, no upright one
+    return RasterizePicture({picture, MoveTo(pixel), frame, brush, RenderTargetBitmapQuality::Nearest});
 }
 
 // The pixels on the outline have their centres beyond the picture; where the shape ends with it, its mirror
@@ -331,7 +332,7 @@ bool BitmapRenderTarget::RasterizePicture(const DrawnPicture& picture, std::uniq
     RenderTargetRasterizer& renderer = ResetRenderer(GetBlendMode(brush), edge);
     T2DPolyPolygon          outline;
     if (edge) {
-        outline = T2DPolyPolygon(picture.world);
+        outline = picture.frame;
         if (HasDistortions())
             DistortPolyPolygon(outline);
         edge.Follow(outline.points, outline.counts);
@@ -356,8 +357,7 @@ bool BitmapRenderTarget::RasterizePicture(const DrawnPicture& picture, std::uniq
             NoteIncomplete();
             return false;
         }
-        CRect box = HasDistortions() ? shape.GetBBox() : picture.world;
-        box.NormalizeRect();
+        CRect     box = HasDistortions() ? shape.GetBBox() : picture.frame.GetBBox();
         SpanPaint paint(std::move(colours));
         AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area, box,
                         picture.quality != RenderTargetBitmapQuality::Nearest);
