@@ -103,22 +103,30 @@ Ending AwaitEnd(pid_t child, Clock::time_point end, const std::function<bool()>&
         while (answer < 0 && errno == EINTR);
         return answer == 0 && !ended.si_pid; // it runs
     };
-    Ending ending = Ending::Own;
-    bool   runs;
-    while ((runs = ask(WNOHANG)) && Clock::now() < end) {
-        if (goesOn && !goesOn() && ending == Ending::Own) {
-            ending = Ending::Stopped;
-            end    = std::min(end, Clock::now() + farewell);
-            kill(-child, SIGHUP);
+    const auto finish = [&](bool runs) {
+        if (runs) {
+            kill(-child, SIGKILL);
+            ask(0);
         }
-        poll(&watched, 1, watched.fd < 0 ? 2 : goesOn ? 20 : 100);
+        if (watched.fd >= 0)
+            close(watched.fd);
+    };
+    Ending ending = Ending::Own;
+    bool   runs   = true;
+    try {
+        while ((runs = ask(WNOHANG)) && Clock::now() < end) {
+            if (goesOn && !goesOn() && ending == Ending::Own) {
+                ending = Ending::Stopped;
+                end    = std::min(end, Clock::now() + farewell);
+                kill(-child, SIGHUP);
+            }
+            poll(&watched, 1, watched.fd < 0 ? 2 : goesOn ? 20 : 100);
+        }
+    } catch (...) { // from the host
+        finish(true);
+        throw;
     }
-    if (runs) {
-        kill(-child, SIGKILL);
-        ask(0);
-    }
-    if (watched.fd >= 0)
-        close(watched.fd);
+    finish(runs);
     return runs && ending == Ending::Own ? Ending::Late : ending;
 }
 

@@ -1,5 +1,6 @@
 #include "platform/scan/SourceManager.h"
 
+#include "platform/base/Freeing.h"
 #include "platform/base/GlobalMemory.h"
 #include "platform/base/Host.h"
 #include "platform/scan/Scanner.h"
@@ -7,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <mutex>
 
 namespace {
@@ -180,10 +182,10 @@ private:
     bool Scan() {
         isStopped = isClosed = false;
         const bool done      = scanner->Scan([this] {
+            const std::unique_ptr<bool, Freeing<[](bool* pumps) { *pumps = false; }>> end(&isPumping);
             isPumping = true;
             if (Host().pump)
                 Host().pump();
-            isPumping = false;
             return !isStopped;
         });
         if (isStopped)

@@ -231,9 +231,11 @@ bool CTwain::ProcessMessage(MSG message) {
     if (!enabled || isScanning)
         return false;
     TW_EVENT event{&message};
-    isScanning = true;
-    AskSource(DAT_EVENT, MSG_PROCESSEVENT, &event);
-    isScanning = false;
+    {
+        const std::unique_ptr<bool, Freeing<[](bool* scans) { *scans = false; }>> end(&isScanning);
+        isScanning = true;
+        AskSource(DAT_EVENT, MSG_PROCESSEVENT, &event);
+    }
     if (returnCode == TWRC_NOTDSEVENT)
         return false;
     const TW_STATUS scanStatus = status;

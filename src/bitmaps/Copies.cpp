@@ -183,6 +183,10 @@ CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
 }
 
 CPtr<CBitmap> HalvePicture(const CBitmap& bitmap, int times) try {
+    if (dynamic_cast<const CMonoBitmap*>(&bitmap))
+        if (const auto grey = Kernel::MakePtr<CMonoBitmap>();
+            TovixIMG::ReduceBitmap(bitmap, times, grey.get()))
+            return grey;
     const auto copy = Kernel::MakePtr<CLtBitmap>();
     return TovixIMG::ReduceBitmap(bitmap, times, copy.get()) ? copy : nullptr;
 } catch (const std::bad_alloc&) {

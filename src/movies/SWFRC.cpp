@@ -77,6 +77,9 @@ bool CSWFRC::Create() {
         return false;
     constexpr int twip = CSWFDevice::unitsPerTwip, pixel = CSWFDevice::unitsPerPixel;
     const CRect   frame(0, 0, page.Width() / twip, page.Height() / twip);
+    if (!page.IsRectEmpty() && std::min(page.Width(), page.Height()) < 3 * pixel)
+        TCTraceError(FormatA("A movie has only %d x %d pixels: its units are 740ths of one",
+                             page.Width() / pixel, page.Height() / pixel));
     toTwips  = T2DLtGeneral(frame, page);
     toPixels = toTwips + T2DLtScale(double(twip) / pixel); // the stage's, or pictures would be blurred
 
@@ -402,6 +405,8 @@ void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bo
             if (placement.kind == MotionPlacement::Camera) {
                 camera = placement.transform;
             } else if (found == depths.end() || sprites.empty()) {
+                if (frame == 0 && placement.animationID == 0)
+                    TCTraceError("A movie lacks an object that got no ID from SetAnimationInfo");
                 continue;
             } else if (placement.kind == MotionPlacement::Morph) {
                 const int lastStep       = int(sprites.size()) - 1;
