@@ -141,9 +141,10 @@ void RoundTip(Points& points, size_t first, T2DDblPoint tip, const Closeness& cl
     using Point         = typename Points::value_type;
     const double radius = closeness.tolerance / 4;
     const auto   isNear = [&](const Point& point) { return tip.Distance(point) < closeness.tolerance; };
-    const auto   start  = std::find_if(points.begin() + first, points.end(), isNear);
+    const auto   node   = points.begin() + first - 1; // where it lies on the tip, that may be a corner
+    const auto   start  = std::find_if(node, points.end(), isNear);
     const auto   end    = std::find_if_not(start, points.end(), isNear);
-    if (radius < 4 * closeness.rounding || start == points.begin() || start == end || end == points.end())
+    if (radius < 4 * closeness.rounding || start == node || start == end || end == points.end())
         return;
     const T2DVector in(start[-1], tip), out(tip, *end);
     const double    turn = std::atan2(in.x * out.y - in.y * out.x, in.x * out.x + in.y * out.y);
