@@ -25,18 +25,20 @@ struct T2DCubic {
         return {(3 * a.x * t + 2 * b.x) * t + c.x, (3 * a.y * t + 2 * b.y) * t + c.y};
     }
 
-    // Looked at in a few places. The ends are left out: where a control point lies on one, every cubic bends
-    // without limit, to no effect.
+    // Looked at in a few places, and where it turns back between them. The ends are left out: where a control
+    // point lies on one, every cubic bends without limit, to no effect.
     bool BendsWithin(double radius) const {
         constexpr int places = 16;
         for (int i = 0; i < places; ++i) {
             const double      t   = (i + 0.5) / places;
-            const T2DDblPoint way = GetDirection(t);
-            const double      x = 6 * a.x * t + 2 * b.x, y = 6 * a.y * t + 2 * b.y;
+            const T2DDblPoint way = GetDirection(t), change = GetChange(t);
             const double      speed = way.x * way.x + way.y * way.y;
-            if (std::abs(way.x * y - way.y * x) * radius > speed * std::sqrt(speed))
+            if (std::abs(way.x * change.y - way.y * change.x) * radius > speed * std::sqrt(speed))
                 return true;
         }
+        for (int i = 1; i < places; ++i)
+            if (TurnsBackWithin(radius, (i - 0.5) / places, (i + 0.5) / places))
+                return true;
         return false;
     }
 
@@ -58,5 +60,25 @@ struct T2DCubic {
                all([&](T2DDblPoint q) { return q.x > rect.right; }) ||
                all([&](T2DDblPoint q) { return q.y < rect.top; }) ||
                all([&](T2DDblPoint q) { return q.y > rect.bottom; });
+    }
+
+private:
+    T2DDblPoint GetChange(double t) const { return {6 * a.x * t + 2 * b.x, 6 * a.y * t + 2 * b.y}; } // of way
+
+    // There it is slowest, and changes across its way, or has none.
+    bool TurnsBackWithin(double radius, double from, double to) const {
+        constexpr int halvings  = 20;
+        const auto    slowsDown = [&](double t) {
+            const T2DDblPoint way = GetDirection(t), change = GetChange(t);
+            return way.x * change.x + way.y * change.y < 0;
+        };
+        if (!slowsDown(from) || slowsDown(to))
+            return false;
+        for (int i = 0; i < halvings; ++i) {
+            const double middle             = (from + to) / 2;
+            (slowsDown(middle) ? from : to) = middle;
+        }
+        const T2DDblPoint way = GetDirection(to), change = GetChange(to);
+        return way.x * way.x + way.y * way.y < radius * std::hypot(change.x, change.y);
     }
 };

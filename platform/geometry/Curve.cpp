@@ -98,18 +98,18 @@ bool IsCorner(const Curve& curve, size_t node) {
 // So steps are halved where they turn too far. Those beside a short one are no more than twice as long: at
 // the inner edge of a bend a longer one would reach past it.
 //
-// Answers where it turns too far for any step: back on itself, or nearly.
+// Answers where it turns too far for the shortest step: back on itself, or nearly.
 template <class Add>
 std::vector<double> AddBend(const T2DCubic& cubic, int steps, const Closeness& closeness, bool startsAtCorner,
                             bool endsAtCorner, Add add) {
-    constexpr int       mostHalvings = 6;
+    constexpr int       mostHalvings = 12;
     std::vector<double> tips;
     const auto          addStep = [&](const auto& self, double from, T2DDblPoint leaving, double to,
                              T2DDblPoint arriving, int halvings) -> void {
         const bool   atCorner = (startsAtCorner && from == 0) || (endsAtCorner && to == 1);
-        const double most =
-            atCorner ? std::min(closeness.atCorner, closeness.inBend) : closeness.inBend * 1.25;
-        const auto canBeStraighter = [&] { // halves turn half as far, but rounding turns them twice as far
+        const double inBend   = closeness.inBend * 1.25;
+        const double most     = atCorner ? std::min(closeness.atCorner, closeness.inBend) : inBend;
+        const auto   canBeStraighter = [&] { // halves turn half as far, but rounding turns them twice as far
             const double length = cubic.At(from).Distance(cubic.At(to));
             return TurnsBy(leaving, arriving, 4 * closeness.rounding / length);
         };
@@ -119,7 +119,7 @@ std::vector<double> AddBend(const T2DCubic& cubic, int steps, const Closeness& c
             self(self, from, leaving, middle, way, halvings + 1);
             self(self, middle, way, to, arriving, halvings + 1);
         } else {
-            if (TurnsBy(leaving, arriving, 1))
+            if (TurnsBy(leaving, arriving, std::min(inBend, 1.0)))
                 tips.push_back((from + to) / 2);
             add(to);
         }
@@ -141,14 +141,15 @@ void RoundTip(Points& points, size_t first, T2DDblPoint tip, const Closeness& cl
     using Point         = typename Points::value_type;
     const double radius = closeness.tolerance / 4;
     const auto   isNear = [&](const Point& point) { return tip.Distance(point) < closeness.tolerance; };
-    const auto   start  = std::find_if(points.begin() + first, points.end(), isNear);
+    const auto   node   = points.begin() + first - 1; // where it lies on the tip, that may be a corner
+    const auto   start  = std::find_if(node, points.end(), isNear);
     const auto   end    = std::find_if_not(start, points.end(), isNear);
-    if (radius < 4 * closeness.rounding || start == points.begin() || start == end || end == points.end())
+    if (radius < 4 * closeness.rounding || start == node || start == end || end == points.end())
         return;
     const T2DVector in(start[-1], tip), out(tip, *end);
     const double    turn = std::atan2(in.x * out.y - in.y * out.x, in.x * out.x + in.y * out.y);
-    const int       steps = 1 +
-        int(std::ceil(std::abs(turn) / std::max(closeness.inBend, 3 * closeness.rounding / radius)));
+    const int       steps =
+        1 + int(std::ceil(std::abs(turn) / std::max(closeness.inBend, 3 * closeness.rounding / radius)));
     const double       from = std::atan2(in.y, in.x) - std::copysign(std::numbers::pi / 2, turn);
     std::vector<Point> arc;
     for (int i = 0; i <= steps; ++i) {

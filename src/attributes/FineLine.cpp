@@ -112,15 +112,23 @@ bool ShowsOverlaps(const CGDIPen& pen) {
            pen.GetFill()->HasAlphaChannel();
 }
 
+// The outline of a slender line has hundreds of points for each of its cubics: where there are many, the pen
+// stays one.
 bool IsWiderThanBends(const CGDIPen& pen, std::span<const T2DCurve> curves, const T2DLtGeneral& toPage) {
-    constexpr double thin = 1500, slender = 12, spare = 1.05;
+    constexpr double thin = 1500, slender = 12, spare = 1.05, tip = 0.1;
+    constexpr size_t mostNodes = 60;
     const double     width     = GetLineWidth(&pen);
-    const auto       isCrooked = [=](const T2DCurve& curve) {
+    if (width * GetMeanScale(toPage) <= thin)
+        return false;
+    size_t nodes = 0;
+    for (const T2DCurve& curve : curves)
+        nodes += curve.points.size();
+    return std::ranges::any_of(curves, [=](const T2DCurve& curve) {
         const T2DDblRect box(curve.GetApproxBBox());
-        return std::max(box.right - box.left, box.bottom - box.top) < slender * width &&
-               curve.BendsWithin(width / 2 * spare);
-    };
-    return width * GetMeanScale(toPage) > thin && std::ranges::any_of(curves, isCrooked);
+        return std::max(box.right - box.left, box.bottom - box.top) < slender * width
+                   ? curve.BendsWithin(width / 2 * spare)
+                   : nodes <= mostNodes && curve.BendsWithin(width / 2 * tip);
+    });
 }
 
 // Beside a corner a curve is followed by pieces that turn by 2 tolerances to the width. Whole units turn one

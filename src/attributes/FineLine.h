@@ -49,7 +49,8 @@ Kernel::CPtr<CGDIPen> InUnits(const CGDIPen&, const T2DLtGeneral& toUnits);
 double GetLineWidth(const CGDIPen*); // 0: it draws none
 
 // Programs that stroke curves themselves leave holes and corners in a line that is wider than its bends. They
-// get its outline, where that shows on a page of 72000 units to the inch: of many thin lines it is too long.
+// get its outline, where that shows on a page of 72000 units to the inch: of many thin lines it is too long,
+// and so it is of long ones, unless they turn back in a point, or nearly.
 bool IsWiderThanBends(const CGDIPen&, std::span<const T2DCurve>, const T2DLtGeneral& toPage);
 
 // A tight bend is flattened to short pieces. On whole units those would point this way and that, which shows

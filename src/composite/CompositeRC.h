@@ -43,7 +43,7 @@ public:
     virtual double GetDeviceDpi() const = 0; // units of device space to the inch
     double         GetThinnestLine() const override { return GetDeviceDpi() / 300; }
     double         GetDashUnit() const override { return GetDeviceDpi() / 96; }
-    double         GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
+    double         GetDeviceCurveFlatness() const override { return GetVisibleFlatness(GetDeviceDpi()); }
     bool           AllowSubsampled() const override { return false; }
     bool           SetFillUnclosedCurves(bool) override;
     bool           IsValidPen() const override; // and wider than nothing

@@ -147,7 +147,7 @@ void CCompositeRC::DrawLine(const Shape& shape, const ShapeWay& way) {
     if (way.line == ShapeWay::None || AbortDraw())
         return;
     if (shape.curve && way.path == ShapeWay::AsOutline) {
-        const FineShape fine(this, *shape.curve);
+        const FineShape fine(this, *shape.curve, !CanStroke(*shape.curve));
         T2DPolyPolygon  flat;
         ExpandCurves(*fine, &flat, GetLineWidth(CurrentPen()));
         return DrawLine({flat.points, flat.counts, shape.closed}, way);

@@ -363,12 +363,13 @@ void CPrinterRC::DoCurve(const T2DCurve& curve) {
 }
 
 void CPrinterRC::DoPolyCurve(const T2DPolyCurve& shape) {
-    const T2DLtGeneral toDevice = GetCurrentTransform(),
-                       toPage   = toDevice + T2DLtScale(72000. / std::max(GetDeviceDpi(), 1));
-    const PrintedCurves given{shape, toDevice, IsWiderThanBends(*CurrentPen(), shape.curves, toPage)};
+    const T2DLtGeneral  toPage = GetCurrentTransform() + T2DLtScale(72000. / std::max(GetDeviceDpi(), 1));
+    const bool          bendWithinLine = IsWiderThanBends(*CurrentPen(), shape.curves, toPage);
+    const FineShape     fine(this, shape, bendWithinLine);
+    const PrintedCurves given{*fine, GetCurrentTransform(), bendWithinLine};
     const AtScopeEnd    forget([&] { curves = nullptr; });
     curves = &given;
-    CRenderContext::DoPolyCurve(shape);
+    CRenderContext::DoPolyCurve(*fine);
 }
 
 void CPrinterRC::DoPolygon(const T2DArrayPoint& points) { DoPolyPolygon(points, *SingleCount(points)); }

@@ -125,10 +125,10 @@ public:
 
     virtual int  GetDeviceDpi() const;
     T2DLtGeneral GetRasterTransform() const override;
-    double       GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
-    bool         AllowSubsampled() const override { return false; }
-    double       GetThinnestLine() const override { return std::max(GetDeviceDpi() / 300., 1.); } // as in PDF
-    double       GetDashUnit() const override { return std::max(GetDeviceDpi() / 96., 1.); }
+    double GetDeviceCurveFlatness() const override { return GetVisibleFlatness(std::max(GetDeviceDpi(), 1)); }
+    bool   AllowSubsampled() const override { return false; }
+    double GetThinnestLine() const override { return std::max(GetDeviceDpi() / 300., 1.); } // as in PDF
+    double GetDashUnit() const override { return std::max(GetDeviceDpi() / 96., 1.); }
     virtual bool NeedAnsiText() const { return false; } // else letters beyond the code page are outlines
     virtual bool CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
     virtual bool CanPlayWhole() const { return true; }  // metafiles; else their records are drawn

@@ -97,13 +97,13 @@ private:
     CTransformSession units;
 };
 
-// The shape in such units, while this lives. Itself, where its own cannot be seen
+// The shape in such units, while this lives. Itself, where its own cannot be seen, nor turn its line
 template <class Shape>
 class FineShape : Session {
 public:
-    FineShape(CRenderContext* context, const Shape& given) : shape(given) {
+    FineShape(CRenderContext* context, const Shape& given, bool turnsLine = false) : shape(given) {
         // Measuring goes through all points, and most pages need no fine units whatever the box.
-        if (!context->NeedsFineUnits({}) || !context->NeedsFineUnits(GetBox()))
+        if (!(turnsLine || context->NeedsFineUnits({})) || !FitsFineUnits(GetBox()))
             return;
         fine.emplace(given).Transform(T2DLtScale(FineLine::perUnit));
         units.emplace(context, T2DLtScale(1. / FineLine::perUnit));

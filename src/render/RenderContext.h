@@ -395,9 +395,10 @@ protected:
     virtual double GetDpiOfPictureBoxes() const { return 0; }
 
     // For outputs that keep shapes: what GetVisiblePixels answers, by the units of device space to the inch,
-    // and ten logical units, or less where those could be seen.
+    // and ten logical units, or less where those could be seen. Of finer ones it is more: no document needs
+    // closer curves than 7200 to the inch.
     static double GetPixelsOfDocuments(double dpi);
-    double        GetVisibleFlatness() const;
+    double        GetVisibleFlatness(double dpi) const;
 
     // The current pen's line, as calls of LineStylePolyPolygon and of what chains and brush strokes draw
     // with. Under a mesh that does not warp lines the path is bent, and the line keeps its width.

@@ -154,9 +154,11 @@ double CRenderContext::GetPixelsOfDocuments(double dpi) {
     return std::min(finestDpi / std::max(dpi, 1.0), 1.0);
 }
 
-double CRenderContext::GetVisibleFlatness() const {
-    constexpr double least = 1, most = 10, inPixels = 0.25;
+double CRenderContext::GetVisibleFlatness(double dpi) const {
+    constexpr double least = 1, inPixels = 0.25, finest = 7200;
     const double     scale = GetMeanScale(GetVisibleTransform());
+    const double     unit  = GetMeanScale(GetCurrentTransform()) / dpi; // inches
+    const double     most  = unit > 0 ? std::max(1 / (finest * unit), 10.0) : 10;
     return scale * most > inPixels ? std::max(inPixels / scale, least) : most;
 }
 

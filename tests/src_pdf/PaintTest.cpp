@@ -134,6 +134,42 @@ TEST_F(Paints, WideLinesRoundSmallBendsAreWhole) {
     ExpectAs(*direct, job.Path(), "wide-printed", 0.02);
 }
 
+// Readers cut it off there.
+TEST_F(Paints, ALineIsRoundWhereItsCurveTurnsBackInAPointOrNearly) {
+    const auto draw = [](auto drawCurve) {
+        for (int row = 0; const double width : {24'000, 8'000, 4'000}) {
+            for (int column = 0; const int beside : {0, 30, -100, 600}) {
+                const int       x = 90'000 * column++, y = 90'000 * row;
+                CLineStyleSolid line(width);
+                line.SetJoinStyle(column % 2 ? CLineStyle::Join_Beveled : CLineStyle::Join_Direct);
+                T2DCurve curve;
+                curve.StartCurve({x + 20'000, y + 20'000});
+                curve.AddCubic({x + 80'000 + beside, y + 80'000}, {x + 20'000 - beside, y + 80'000},
+                               {x + 80'000, y + 20'000});
+                drawCurve(curve, CGDIPen(CFillSolid::GetStockBlack(), &line));
+            }
+            ++row;
+        }
+    };
+    Drawing    lines([&](CRenderContext& context) {
+        draw([&](const T2DCurve& curve, const CGDIPen& pen) {
+            const CPenSession session(&context, pen);
+            context.Curve(curve);
+        });
+    });
+    const auto direct = lines.DrawInContext();
+    Publish(lines);
+    ExpectAs(*direct, path, "tips", 0.01);
+    PublishTree([&](IRenderTarget& target) {
+        draw([&](const T2DCurve& curve, const CGDIPen& pen) { target.DrawCurve(curve, nullptr, &pen); });
+    });
+    ExpectAs(*direct, path, "tips-recorded", 0.01);
+    PrintJob job;
+    job.Print(lines);
+    ASSERT_GT(job.context.EndDoc(), 0);
+    ExpectAs(*direct, job.Path(), "tips-printed", 0.01);
+}
+
 TEST_F(Paints, GradientsRepeatStepAndBrightenAndLinesStretch) {
     MixedPage         shapes;
     CColourAttributes bright;
