@@ -41,7 +41,7 @@ struct CStrokeVisitor_Filled::Join {
     T2DDblSize GetClosedSide(T2DDblSize normal) const { return overlaps ? normal : miter; }
 };
 
-// Every vertex is made here, so the box holds them all.
+// Every vertex is made here, and the box holds it.
 CVertex CStrokeVisitor_Filled::MakeVertex(T2DDblPoint point, double u, double v, double t) {
     ExtendBBox(point);
     return {float(u),
@@ -94,6 +94,7 @@ void CStrokeVisitor_Filled::GoOn(const CrossSection& at, const Join& join) {
     const double share = GetDestWidthAtParam(0) / GetDestWidthAtParam(1), startU = above.v[0].u;
     const auto   move = [&](CVertex& vertex, const CVertex& to) {
         MoveTo(vertex, PointBetween(join.point, PlaceOf(to), share));
+        ExtendBBox(PlaceOf(vertex));
         vertex.u = float(startU + to.u - at.centre.u);
     };
     move(above.v[1], at.upper);

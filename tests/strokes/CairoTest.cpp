@@ -312,6 +312,27 @@ TEST(Brushes, FullOnesCoverWhatTheSolidLineCovers) {
                 }
 }
 
+// Its first corner is wider than all that follows.
+TEST(TexturedStroke, AClosedOneThatGetsThinnerKeepsItsFirstCorner) {
+    const auto full = MakePtr<CLtBitmap>(64, 16, 8, Kernel::ColourOrder::Grey);
+    for (int y = 0; y < 16; ++y)
+        std::fill_n(full->GetView().Row(y), 64, 255);
+    T2DArrayPoint box = MakePath({{60, 50}, {180, 50}, {180, 140}, {60, 140}});
+    box.AddClose();
+    const auto profile = MakeProfile({{0, 1}, {1, 0.1}});
+    const auto solid   = MakePtr<CLineStyleSolid>(40. * unit);
+    const auto stroke  = MakeStroke(MakeBrush(full), 40);
+    solid->SetPressureProfile(profile.get());
+    stroke->SetPressureProfile(profile.get());
+
+    const CRect theirs = GetPaintedBox(Draw({.path = box, .line = solid}));
+    for (const bool target : {false, true}) {
+        const CRect ours = GetPaintedBox(Draw({.path = box, .line = stroke}, {.target = target}));
+        EXPECT_NEAR(ours.left, theirs.left, 1);
+        EXPECT_NEAR(ours.top, theirs.top, 1);
+    }
+}
+
 TEST(TexturedStroke, TakesItsColourFromThePen) {
     const auto colourAt = [](const CPtr<CLtBitmap>& texture, CPtr<const CFill> fill) {
         const TovixPixels::View page = Draw({.path    = MakePath({{20, 90}, {220, 90}}),
