@@ -117,7 +117,8 @@ bool DeviceMarks::DeviceInvertRect(const CRect& rect) {
 }
 
 void DeviceMarks::DeviceDrawFocusRect(const CRect& rect) {
-    const CRect mapped = GetToDevice().ApplyTo(rect, false);
+    CRect mapped = GetToDevice().ApplyTo(rect, false);
+    mapped.NormalizeRect(); // a band is dragged in any direction
     TC_VERIFY(GetMarkedDC());
     DrawOnDCs([&](CDC& dc) {
         dc.DrawFocusRect(mapped);

@@ -101,8 +101,8 @@ public:
     // previous one.
     FilterType SetResampleFilter(FilterType);
 
-    // Of what is enlarged or turned, masks and transparencies too, but not of greys or pictures with a
-    // palette
+    // Of what is enlarged or turned, masks and transparencies too, but not of greys, pictures with a palette
+    // or tiles
     RC_BitmapSmoothing SetBitmapSmoothing(RC_BitmapSmoothing) override;
 
     // For a part of a page: thin lines of played metafiles are as on the output, and not a pixel wide. So are

@@ -127,7 +127,7 @@ public:
     virtual void SetTransparencyAttributes(const CTransparencyAttributes*); // copied
     virtual void SetSmoothDraw(bool) {}
     virtual void SetFilterType(FilterType) {}
-    virtual void SetBlendMode(Fill::BlendMode mode) { blendMode = mode; }
+    virtual void SetBlendMode(Fill::BlendMode mode) { blendMode = mode; } // a transparency's does not count
     void         SetRealBBox(const CRect& box) { realBBox = box; }
 
     virtual const CColour*  GetReColour() const { return recolour.get(); }

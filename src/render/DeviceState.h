@@ -23,7 +23,7 @@ class CTransparencyAttributes;
 
 struct ClipParameters {
     const CLineStyle* edge     = nullptr;
-    int               feather  = 0;
+    int               feather  = 0; // how wide the area's inner rim fades, in page units
     int               fillMode = ALTERNATE;
     int               perUnit  = 1; // told to devices: area, edge and feather are that many times as fine
 

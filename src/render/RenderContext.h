@@ -231,7 +231,7 @@ public:
     virtual bool               GetDeviceSmoothDraw() const;
     virtual int                SetPolyFillMode(int); // ALTERNATE or WINDING
     virtual int                GetPolyFillMode() const { return polyFillMode; }
-    virtual double SetIntensityGamma(double); // 0: no anti-aliasing, except of lines with a pressure profile
+    virtual double SetIntensityGamma(double); // 0: no anti-aliasing, except of brushes and pressure lines
 
     virtual bool SetFillUnclosedCurves(bool fill) { return std::exchange(fillUnclosedCurves, fill); }
     bool         IsFillUnclosedCurves() const { return fillUnclosedCurves; }

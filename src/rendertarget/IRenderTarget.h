@@ -79,8 +79,8 @@ public:
     virtual void                          SetTextOutputQuality(RenderTargetTextQuality::Type) = 0;
     virtual RenderTargetTextQuality::Type GetTextOutputQuality() const                        = 0;
 
-    // Of coverage; 0: no anti-aliasing, except of clip areas and of lines with a pressure profile. Answers
-    // the former.
+    // Of coverage; 0: no anti-aliasing, except of clip areas, brush strokes, ragged edges and lines with a
+    // pressure profile. Lines thinner than a pixel may then vanish. Answers the former.
     virtual double SetIntensityGamma(double) = 0;
     virtual double GetIntensityGamma() const = 0;
 

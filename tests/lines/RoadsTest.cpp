@@ -12,6 +12,7 @@
 #include <TovixGDI/RenderContexts.h>
 
 #include <numbers>
+#include <random>
 
 namespace test {
 namespace {
@@ -275,6 +276,28 @@ TEST(Roads, ALineIsRoundWhereItsCurveTurnsBackInAPoint) {
             EXPECT_GT(page.Row(75)[4 * 42], 245) << beside;
         }
     }
+}
+
+TEST(Roads, ALineInsideARaggedShapeStaysThere) {
+    T2DArrayPoint    shape;
+    std::minstd_rand noise;
+    for (int i = 0; i < 3000; ++i) {
+        const double angle = i * std::numbers::pi / 1500, radius = 70'000 + noise() % 4000;
+        shape.push_back(
+            CPoint(ToInt(100'000 + radius * std::cos(angle)), ToInt(100'000 + radius * std::sin(angle) / 3)));
+    }
+    CLineStyleSolid line(30'000);
+    line.SetAlignInner();
+    CBitmapRC context;
+    Prepare(context);
+    const CPenSession pen(&context, CFillSolid::GetStockBlack(), &line);
+    context.Polygon(shape);
+    const TovixPixels::View drawn = context.GetBitmap()->GetView();
+    for (int y = 0; y < side; ++y)
+        for (int x = 0; x < side; ++x)
+            if (std::hypot(x + 0.5 - 100, 3 * (y + 0.5 - 100)) > 78) {
+                ASSERT_EQ(drawn.Row(y)[4 * x], 255) << x << ' ' << y;
+            }
 }
 
 // On the inner side a line wide enough fills the shape, on the outer one it leaves the shape free.

@@ -32,7 +32,8 @@ public:
     static void          ApplyImageAdjustments(CBitmap*, const CFilterParams*);
 
     // Placement. A tile is given by its centre, the middle of its right edge and that of its top edge. On a
-    // render target a picture that does not tile shows its pixels until SetSmoothDraw or SetFilterType.
+    // render target tiles are always smooth, and a picture that does not tile shows its pixels until
+    // SetSmoothDraw or SetFilterType. Beyond the rectangle of such a picture its outermost pixels run on.
 
     virtual void SetControlsForTiling(const T2DDblPoint& centre, const T2DDblPoint& radius1,
                                       const T2DDblPoint& radius2);
