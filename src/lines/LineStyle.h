@@ -97,7 +97,8 @@ public:
     virtual bool IsStroke() const { return false; }
     virtual bool IsEdge() const { return false; }
 
-    // Width and alignment
+    // Width and alignment. The inner side is on the right as one goes along the path: outside a rectangle or
+    // an ellipse if one pair of its sides is swapped, so call NormalizeRect first.
     double       GetWidth() const { return width; }
     virtual void SetWidth(double value) { width = value; }
     double       GetEffectiveWidth() const;

@@ -1,4 +1,5 @@
-// The fill that draws a mesh gradient. Outside the mesh it is transparent. Shade and recolour pass it by.
+// The fill that draws a mesh gradient. Outside the mesh it is transparent. Shade, recolour, brightness and
+// contrast pass it by.
 #pragma once
 
 #include "src/fills/Fill.h"
