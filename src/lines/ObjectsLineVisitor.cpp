@@ -194,7 +194,7 @@ void CObjectsLineVisitor::CutToLimit(T2DPolyPolygon& line) {
         if (lines.IsEmpty())
             return;
         auto within = T2DShapeMan::IntersectInPieces(lines, T2DFill::Winding, area, T2DFill::EvenOdd,
-                                                     area.points.size() > many ? 0.5 : 10, GetVisibleArea());
+                                                     area.points.size() > many ? 0.5 : 3, GetVisibleArea());
         if (!within)
             return;
         lines = *std::move(within);
