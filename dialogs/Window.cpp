@@ -162,6 +162,11 @@ Window::Window(int dialog) {
 void Window::accept() {
     for (QSpinBox* const box : findChildren<QSpinBox*>())
         box->interpretText();
+    for (QAbstractButton* const button : findChildren<QAbstractButton*>())
+        if (button->isCheckable() && button->isDown()) { // by a key, which acts a tenth of a second later
+            button->setDown(false);
+            button->click();
+        }
     QDialog::accept();
 }
 

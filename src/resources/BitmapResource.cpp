@@ -230,6 +230,8 @@ void BitmapResource::Attach(CBitmap* picture, bool stow) {
     if (!picture)
         return;
     const Bitmap kept = picture;
+    if (kept->IsSubSampled() && kept == GetHeld())
+        TCTraceError("A photograph was replaced by a smaller copy of itself: change it at level 0");
     const Change change(*this);
     FreeResource();
     Adopt(kept, stow);

@@ -79,6 +79,11 @@ TEST_F(RealDialogs, ExportOptions) {
                   pixels);
         EXPECT_EQ(settings.GetCompressionValue(), compression);
     }
+
+    Filter&       jpeg  = *filters.ExportFilterFromExtn(u"jpg");
+    tagExportInfo inked = jpeg.GetExportInfo();
+    EXPECT_TRUE(WithKeys("alt+k Return", [&] { return jpeg.ShowSaveOptions(&inked, nullptr); }));
+    EXPECT_EQ(inked.GetFormat(), Kernel::SupportedFormat::Cmyk32);
 }
 
 TEST_F(RealDialogs, ScannersAndFilms) {
