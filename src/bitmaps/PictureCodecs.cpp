@@ -7,6 +7,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/Palettes.h"
 
+#include <algorithm>
 #include <atomic>
 
 namespace TovixGDI {
