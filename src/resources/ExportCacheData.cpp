@@ -13,7 +13,7 @@ template <class Text>
 bool LoadPiece(IClassProperty* node, const char* key, Text& piece) {
     CString text;
     CP_LoadType(node, key, text);
-    piece = text.find_first_of(std::u16string_view(u"/\\\0", 3)) == text.npos ? text : CString();
+    piece = text.find_first_of(u"/\\\0", 0, 3) == text.npos ? text : CString();
     return true;
 }
 
