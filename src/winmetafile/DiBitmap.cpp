@@ -176,8 +176,8 @@ bool CDiBitmap::FromMemory(Bytes packed, bool copy) {
     if (given && size <= GlobalSize(given)) { // the caller's address stays good
         std::memcpy(GlobalLock(given), dib->bytes.data(), size);
         dib = std::make_shared<CDiBInfo>(given, size);
-    } else {
-        GlobalFree(given);
+    } else if (given) { // too small for a header that names alpha: it goes when the picture does
+        dib = std::shared_ptr<CDiBInfo>(dib.get(), [kept = dib, given](CDiBInfo*) { GlobalFree(given); });
     }
     return true;
 }

@@ -77,6 +77,21 @@ std::vector<BYTE> SummaryStream(std::unique_ptr<CGDIMetafile> thumbnail, const C
     return *storage.ReadStream("\005SummaryInformation");
 }
 
+TEST(DibPictures, ABlockThatWasGivenAwayStaysReadableWhereAlphaNeedsMoreRoom) {
+    const DWORD   shortHeader[] = {56, 2,        2,      1 | 32 << 16, 3,          0,          0, 0, 0,
+                                   0,  0xFF0000, 0xFF00, 0xFF,         0xFF000000, 0x80FF0000, 0, 0, 0};
+    const HGLOBAL given = GlobalAllocCopy({reinterpret_cast<const BYTE*>(shortHeader), sizeof shortHeader});
+    const void* const address = GlobalLock(given);
+    CDiBitmap         picture;
+    ASSERT_TRUE(picture.FromHGlobal(given, false));
+    EXPECT_GT(picture.GetPacked().size(), sizeof shortHeader);
+    EXPECT_EQ(GlobalHandle(address), given);
+    const HGLOBAL taken = picture.ToHGlobal();
+    EXPECT_TRUE(taken);
+    EXPECT_EQ(GlobalHandle(address), nullptr);
+    GlobalFree(taken);
+}
+
 } // namespace
 
 TEST(Pictures, EveryKindSurvivesEveryFormThatItHas) {
