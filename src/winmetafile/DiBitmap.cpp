@@ -19,9 +19,13 @@ class CDiBInfo {
 public:
     CDiBInfo(HGLOBAL owned, size_t dibSize) : block(owned), bytes(GlobalBytes(owned).first(dibSize)) {}
     CDiBInfo(const CDiBInfo&) = delete;
-    ~CDiBInfo() { GlobalFree(block); }
+    ~CDiBInfo() {
+        GlobalFree(block);
+        GlobalFree(given);
+    }
 
     HGLOBAL               block;
+    HGLOBAL               given = nullptr; // a caller's, too small for a header that names alpha
     std::span<const BYTE> bytes;
 };
 
@@ -170,14 +174,17 @@ bool CDiBitmap::Take(Bytes packed, Bytes rows) {
 bool CDiBitmap::FromMemory(Bytes packed, bool copy) {
     const HGLOBAL given =
         copy || (dib && dib->bytes.data() == packed.data()) ? nullptr : GlobalHandle(packed.data());
+    const auto before = dib;
     if (!Take(packed))
         return false;
+    if (before && before->given == given) // once more
+        before->given = nullptr;
     const size_t size = dib->bytes.size();
     if (given && size <= GlobalSize(given)) { // the caller's address stays good
         std::memcpy(GlobalLock(given), dib->bytes.data(), size);
         dib = std::make_shared<CDiBInfo>(given, size);
-    } else if (given) { // too small for a header that names alpha: it goes when the picture does
-        dib = std::shared_ptr<CDiBInfo>(dib.get(), [kept = dib, given](CDiBInfo*) { GlobalFree(given); });
+    } else {
+        dib->given = given;
     }
     return true;
 }

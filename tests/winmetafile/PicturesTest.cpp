@@ -84,6 +84,7 @@ TEST(DibPictures, ABlockThatWasGivenAwayStaysReadableWhereAlphaNeedsMoreRoom) {
     const void* const address = GlobalLock(given);
     CDiBitmap         picture;
     ASSERT_TRUE(picture.FromHGlobal(given, false));
+    ASSERT_TRUE(picture.FromHGlobal(given, false));
     EXPECT_GT(picture.GetPacked().size(), sizeof shortHeader);
     EXPECT_EQ(GlobalHandle(address), given);
     const HGLOBAL taken = picture.ToHGlobal();
