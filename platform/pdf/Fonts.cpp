@@ -40,8 +40,10 @@ float GetWidth(const FontFace& face, uint32_t glyph) {
     return float(std::round(face.Advance(glyph) * 1e5 / face.unitsPerEm) / 100);
 }
 
+// All instances of a variable font have the PostScript name of its file.
 std::string GetFontName(const FontFace& face) {
-    std::string name = ToUtf8(face.psName.empty() ? face.fullName : face.psName);
+    const bool  isOwn = !face.psName.empty() && !TovixFonts::IsInstance(face);
+    std::string name  = ToUtf8(isOwn ? face.psName : face.fullName);
     std::erase(name, ' ');
     return name.empty() ? "Font" : name;
 }
