@@ -23,6 +23,7 @@ using namespace test;
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
+using namespace std::string_view_literals;
 
 struct PdfText : Publication {
     static void Write(CRenderContext& context, const CGDIFont& face, int y, const CString& text) {
@@ -371,6 +372,20 @@ TEST_F(PdfText, InstancesOfAVariableFontAreTextInTheirOwnWeight) {
         for (const auto& shown : {Look(), Ghostscript(path, 72, 1, 8)})
             EXPECT_LE(WrongPixels(*shown, *page.DrawInContext()), 0.05);
     }
+}
+
+// What only tells how a letter is drawn is no text, and a placeholder is none either.
+TEST_F(PdfText, SmallCapitalsAreCopiedAsTheLettersTheyStandFor) {
+    Publish([](CRenderContext& context) {
+        const CGDIFont font(u"DejaVu Sans", -40'000);
+        CWordArray     glyphs;
+        for (const char16_t shown : u"E\u1D1C\u1D0B\uF001id"sv)
+            glyphs.push_back(WORD(font.GetGlyphID(shown)));
+        const CBrushSession brush(&context, *CGDIBrush::GetStockBlack());
+        const CFontSession  lettering(&context, font);
+        context.TextOutW({20'000, 60'000}, u"Eukl??", &glyphs, {}, nullptr, 0, false);
+    });
+    EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Euklid"));
 }
 
 TEST_F(PdfText, AFontThatMayNotBeEmbeddedGoesAsCurvesWithAWarning) {
