@@ -603,6 +603,13 @@ TEST_F(PdfText, HostileFontsOfADocumentAreRefusedOrDrawn) {
     cut.resize(cut.size() - 4); // three may be padding
     for (; !cut.empty(); cut.resize(cut.size() / 2))
         EXPECT_FALSE(TCEmbeddedFont(cut).GetFace()) << "it would lack letters";
+
+    constexpr size_t stamp = 28; // the last table of the file
+    cut = ReadFile(ToUtf8(TovixFonts::FontFace::Match(CGDIFont(u"Liberation Sans", 10))->file));
+    cut.resize(cut.size() - stamp);
+    EXPECT_TRUE(TCEmbeddedFont(cut).GetFace());
+    cut.resize(cut.size() - stamp);
+    EXPECT_FALSE(TCEmbeddedFont(cut).GetFace());
 }
 
 } // namespace
