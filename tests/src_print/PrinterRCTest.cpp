@@ -384,6 +384,30 @@ TEST(PrinterRC, WhatIsRenderedNextLeavesThePageAsItWas) {
         }
 }
 
+TEST(PrinterRC, AnExceptionOutOfOnePageLeavesTheNextWhole) {
+    const T2DArrayPoint frame(CRect(0, 0, 9000, 9000), true);
+    MixedPage           content;
+    content.AddBox({50, 50, 300, 200}, RGB(150, 0, 50));
+    content.AddOval({60, 60, 200, 150}, RGB(0, 0, 250), 128);
+    for (const int passes : {0, 1, 2, 3}) { // before it, and then while an area is flattened
+        int      drawn = 0;
+        Drawn    letter([&](CRenderContext& context) {
+            context.PushClipArea(&frame);
+            if (drawn++ == passes)
+                throw std::runtime_error("a record without a name");
+            context.PopClipArea();
+            content.Render(&context);
+        });
+        PrintJob job;
+        job.context.StartPage();
+        EXPECT_THROW(job.context.Render(&letter), std::runtime_error);
+        EXPECT_GT(job.context.EndPage(), 0);
+        EXPECT_TRUE(job.Print(letter));
+        EXPECT_GT(job.context.EndDoc(), 0);
+        EXPECT_LE(WrongPixels(*Ghostscript(job.Path(), 72, 2), *content.DrawInContext()), 0.05) << passes;
+    }
+}
+
 TEST(PrinterRC, TrappingSpreadsAShapeThatLiesOnAnother) {
     MixedPage page;
     page.AddBox({20, 20, 380, 280}, 0).brush   = BrushOf(CCMYKColour(0x00FF0000));
