@@ -345,7 +345,11 @@ void CPrinterRC::Render(CRenderer* given) {
 void CPrinterRC::ToMode(const PrintedCall& call) {
     if (!TC_VERIFY(mode && GetPrinterDevice()))
         return;
-    mode->Take(call);
+    {
+        // A garland's objects come here too, and their points have been made from none of these.
+        const AtScopeEnd restore([&, given = std::exchange(curves, nullptr)] { curves = given; });
+        mode->Take(call);
+    }
     if (modeOption == ModeDraw && (!GetDeviceDC() || GetDeviceDC()->Failed()))
         OnError(RcError::DrawingFailed);
 }
