@@ -108,8 +108,10 @@ CPtr<DocResource> BitmapResource::DeepClone() const {
     const auto clone = boost::static_pointer_cast<BitmapResource>(Clone());
     if (clone) {
         const Change change(*clone);
-        if (const Bitmap copy = clone->bitmap ? clone->bitmap->Clone() : nullptr)
+        if (const Bitmap copy = clone->bitmap ? clone->bitmap->Clone() : nullptr) {
+            NoteLastingPixels(copy->GetView());
             clone->Hold(copy, clone->level);
+        }
     }
     return clone;
 }
@@ -321,10 +323,7 @@ BitmapResource::Bitmap BitmapResource::GetLoaded() const {
 }
 
 CPtr<const CBitmap> BitmapResource::GetBitmap(bool full) const {
-    const Bitmap picture = const_cast<BitmapResource*>(this)->GetPicture(full, false);
-    if (picture)
-        NoteLastingPixels(picture->GetView());
-    return picture;
+    return const_cast<BitmapResource*>(this)->GetPicture(full, false);
 }
 
 BitmapResource::Bitmap BitmapResource::GetBitmap(bool full) {

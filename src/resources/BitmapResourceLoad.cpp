@@ -1,6 +1,7 @@
 #include "platform/codecs/Codec.h"
 #include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
+#include "src/pixelops/ReducedCopies.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/ExportCacheData.h"
 #include "src/resources/Formats.h"
@@ -90,6 +91,7 @@ void BitmapResource::Install(const Bitmap& picture, const tagImportInfo& info) {
 }
 
 void BitmapResource::Install(const Bitmap& picture, int itsLevel) {
+    NoteLastingPixels(picture->GetView());
     Hold(picture, itsLevel);
     allocated = true;
     delayLoad = false;

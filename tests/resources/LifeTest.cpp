@@ -47,9 +47,12 @@ TEST_F(Life, WhatAHostWritesIntoAPictureShowsWhereItIsReduced) {
     };
     EXPECT_EQ(drawOnBoth(), drawOnBoth());
     const auto pixels = picture->GetBitmap(true);
-    for (const DWORD grey : {0x000000u, 0xFFFFFFu}) {
-        pixels->Clear(grey);
-        EXPECT_EQ(drawOnBoth(), std::pair(grey, grey));
+    for (const int depth : {24, 32}) { // the second has other pixels
+        pixels->SetColourDepth(depth);
+        for (const DWORD grey : {0x000000u, 0xFFFFFFu}) {
+            pixels->Clear(grey);
+            EXPECT_EQ(drawOnBoth(), std::pair(grey, grey));
+        }
     }
 }
 
