@@ -212,6 +212,7 @@ protected:
     void         ForgetFile(); // all that it had learnt of a file which is no longer the one
     bool         LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
     bool         LoadEmbedded(tagImportInfo*) override;
+    bool         HasKeptFile() const override { return true; } // or the pixels, where no more is possible
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);
 
     RawData GetStreamedCopy() const override;

@@ -197,7 +197,9 @@ bool DocResource::Create(Bytes file, tagImportInfo* info) {
     const PictureRequest request;
     const RawData        kept = original.GetBlock(); // the file may be these very bytes
     StartAnew(true);
-    return LoadResourceFromBuffer(file, info) || request.RefuseContent(file, WhyOtherKind());
+    const bool loaded =
+        LoadResourceFromBuffer(file, info) && (HasKeptFile() || file.empty() || EmbedOriginal(file));
+    return loaded || request.RefuseContent(file, WhyOtherKind());
 }
 
 bool DocResource::Create(const TCFileName& file, bool embed, tagImportInfo* info) {
@@ -211,7 +213,12 @@ std::string DocResource::WhyOtherKind() const {
 
 bool DocResource::EmbedFile(const TCFileName& file, tagImportInfo* info) {
     TakeFile(file, true);
-    return fileName.IsRegularFile() && LoadResource(info);
+    return fileName.IsRegularFile() && LoadWhole(info);
+}
+
+// With the bytes, where its kind does not see to them
+bool DocResource::LoadWhole(tagImportInfo* info) {
+    return LoadResource(info) && (HasKeptFile() || !fileName.GetFileLength() || EmbedOriginal());
 }
 
 bool DocResource::LinkFile(const TCFileName& file) {
@@ -238,7 +245,7 @@ bool DocResource::ReadFileAgain(bool embed) {
         loaded = EmbedFile(fileName, nullptr);
     } else {
         StartAnew(embedded);
-        loaded = found && LoadResource(nullptr);
+        loaded = found && LoadWhole(nullptr);
     }
 
     if (loaded) {
@@ -372,7 +379,11 @@ bool DocResource::CopyResourceTo(const CString& destination, CFileException* sou
 
 bool DocResource::LoadResource(tagImportInfo*) { return TC_VERIFY(false); }
 bool DocResource::LoadResourceFromBuffer(Bytes, tagImportInfo*) { return TC_VERIFY(false); }
-bool DocResource::LoadEmbedded(tagImportInfo*) { return TC_VERIFY(false); }
+
+bool DocResource::LoadEmbedded(tagImportInfo* info) {
+    const RawData file = original.GetBlock();
+    return file && LoadResourceFromBuffer(file->GetBytes(), info);
+}
 
 bool DocResource::FreeResource() {
     allocated = false;
