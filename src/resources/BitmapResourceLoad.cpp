@@ -205,7 +205,8 @@ bool BitmapResource::LoadFromExportCache(const CExportCacheData* cache) {
     FilterManager* const filters = FilterManager::GetInstance();
     if (bitmap || !filters || !cache || !cache->CanImportImageFromCache())
         return false;
-    const Bitmap picture = filters->Load(CString(cache->GetFullPath()));
+    const QuietLoad quiet(FilterManager::IsQuietMode());
+    const Bitmap    picture = filters->Load(CString(cache->GetFullPath()));
     if (!picture)
         return false;
     picture->SetSubSampled(true); // whatever its level, it is not the picture itself

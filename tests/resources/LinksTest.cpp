@@ -72,6 +72,17 @@ TEST_F(Links, ACropOfADrawingShowsTheSamePartThoughItComesFiner) {
     }
 }
 
+TEST_F(Links, ADamagedPictureLeavesQuietModeToTheHost) {
+    Run("echo damaged > a.png");
+    const auto damaged = MakePtr<BitmapResource>();
+    damaged->LinkFile(Name("a.png"));
+    FilterManager::SetQuietMode(true);
+    Draw(*damaged);
+    EXPECT_TRUE(FilterManager::IsQuietMode());
+    filters.Load(Name("a.png"));
+    EXPECT_FALSE(FilterManager::IsQuietMode());
+}
+
 TEST_F(Links, WizardFoldersComeInTheirOrder) {
     TCRegistry& settings = TCAppRegistry::Instance().GetRegistry(2);
     settings.Set("W", "plain", u"p");
