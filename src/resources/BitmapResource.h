@@ -207,9 +207,13 @@ protected:
         explicit Change(const BitmapResource& changed) : TCRecursiveLock(changed.loadLock), Use(changed) {}
     };
 
-    void         Init();
-    void         Register();   // with the memory manager
-    void         ForgetFile(); // all that it had learnt of a file which is no longer the one
+    void Init();
+    void Register();   // with the memory manager
+    void ForgetFile(); // all that it had learnt of a file which is no longer the one
+
+    // Likewise, before that file is read. If it is the same one, the next load scales the clip area to it.
+    void ForgetFile(const TCFileName& next);
+
     bool         LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
     bool         LoadEmbedded(tagImportInfo*) override;
     bool         HasKeptFile() const override { return true; } // or the pixels, where no more is possible

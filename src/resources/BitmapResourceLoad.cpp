@@ -98,7 +98,7 @@ void BitmapResource::Install(const Bitmap& picture, int itsLevel) {
 }
 
 void BitmapResource::CacheVitalInfo(const tagImportInfo* info, const CBitmap* picture) {
-    const CSize stored = originalSize;
+    const CSize stored = areaSize.cx ? std::exchange(areaSize, CSize()) : originalSize;
     if (info && info->GetOriginalSize().cx) {
         originalSize = info->GetOriginalSize();
         originalRes  = info->GetOriginalRes();

@@ -54,6 +54,7 @@ DocResource& DocResource::operator=(const DocResource& other) {
     original        = other.original;
     clipArea        = other.clipArea;
     areaIsOfFile    = other.areaIsOfFile;
+    areaSize        = other.areaSize;
     fileName        = other.fileName;
     relativePath    = other.relativePath;
     originalPath    = other.originalPath;
@@ -129,6 +130,8 @@ void DocResource::SetClipArea(const T2DPolyDblCurve* area) {
         clipArea = area ? new T2DPolyDblCurve(*area) : nullptr;
     if (areaIsOfFile)
         areaIsOfFile = false;
+    if (areaSize.cx)
+        areaSize = {};
 }
 
 void DocResource::TakeFileArea(const T2DPolyDblCurve* area) {

@@ -242,6 +242,7 @@ protected:
     std::atomic<bool> embedded = true, delayLoad = true, allocated = false;
     std::atomic<int>  lockCount = 0;
     bool              streamed  = false;
+    CSize             areaSize; // in pixels, of the picture that the clip area is for. Empty: the present one
 
 private:
     void       StartAnew(bool embed);
