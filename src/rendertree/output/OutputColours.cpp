@@ -106,12 +106,17 @@ Kernel::CPtr<const CFill> PlaceStopsOfPage(const CFill& fill) {
         return nullptr;
     const ColourIntPairs& given = gradient->GetColourIntPairs();
     const bool            two   = given.size() == 2;
-    if (given.size() < 2 || (given.back().GetValue() == GradientEnd && !(two && given[0].GetValue() != 0)))
+    const int  atEnd  = int(std::ranges::find(given, GradientEnd, &CColourIntPair::GetValue) - given.begin());
+    const bool before = !two && atEnd + 1 < int(given.size()); // up to where the first of these counts
+    if (given.size() < 2 ||
+        (given.back().GetValue() == GradientEnd && !before && !(two && given[0].GetValue() != 0)))
         return nullptr;
     const auto placed = fill.CloneWithAdjustments();
     auto&      stops  = static_cast<CFillGradient&>(*placed).GetColourIntPairs();
     if (two)
         stops.Move(0, 0), stops.Move(1, GradientEnd);
+    else if (before)
+        stops.Move(atEnd, GradientEnd - 1);
     else
         stops.Add({given.back().GetColourOrBlack(), GradientEnd});
     return placed;
