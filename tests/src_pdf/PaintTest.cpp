@@ -1,5 +1,6 @@
 // Each kind of object under each way of changing its paint, as PDF and as printed
 
+#include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/ColourAttributes.h"
 #include "src/colour/RGBColour.h"
@@ -304,6 +305,17 @@ TEST_F(Paints, InksStayInksWhereThePageTakesBoth) {
         context.Rectangle(Points(110, 10, 200, 100));
     });
     EXPECT_THAT(Source(), AllOf(HasSubstr("/DeviceCMYK"), Not(HasSubstr("/DeviceRGB"))));
+
+    const CLtBitmap   lines(16, 16, 1, Kernel::ColourOrder::Bgr); // black
+    const CCMYKColour blue(MakeKymc(255, 128, 0, 0));
+    const CGDIBrush   ink(&blue);
+    PublishTree([&](IRenderTarget& target) {
+        target.DrawBitmap(&lines, Points(10, 10, 100, 100), &ink, nullptr,
+                          RenderTargetBitmapQuality::Bilinear);
+    });
+    Separate();
+    EXPECT_EQ(InkAt(*GetPlate("Cyan"), 50, 50), 255);
+    EXPECT_EQ(InkAt(*GetPlate("Magenta"), 50, 50), 128);
 }
 
 TEST_F(Paints, GradientsOfSpotColoursAreInProcessInksUnlessTheirPlatesAreKept) {

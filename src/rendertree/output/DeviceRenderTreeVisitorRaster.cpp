@@ -329,7 +329,8 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     const auto        transform = inks || space == ColourSpace::Rgb ? GetDocTransform(inks) : nullptr;
     // Greys and palettes have no room for another hue.
     if (recolour && bitmap) {
-        const bool keepsInks = inks || (space == ColourSpace::Native && bitmap->IsCMYK());
+        const bool keepsInks =
+            inks || (space == ColourSpace::Native && (bitmap->IsCMYK() || recolour->IsCMYKPreferred()));
         if (!keepsInks)
             bitmap = ConvertColourSpaceBGR(bitmap.get());
         else if (!bitmap->IsCMYK()) // it gives the colour its shades, which inks of its own would change
