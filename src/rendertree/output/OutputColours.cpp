@@ -182,10 +182,14 @@ int CountBands(const CFill& fill, CRect onDevice) {
     onDevice.NormalizeRect();
     if (onDevice.IsRectEmpty())
         return 2;
-    double length = std::trunc(std::hypot(onDevice.Width(), onDevice.Height()));
-    if (fill.GetFillType() == Fill::Conical)
+    const bool        round    = fill.GetFillType() == Fill::Conical;
+    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
+    const int         stops    = gradient ? std::max(int(gradient->GetColourIntPairs().size()), 2) : 2;
+    double            length   = std::trunc(std::hypot(onDevice.Width(), onDevice.Height()));
+    if (round)
         length = std::trunc(length * 3.14);
-    return std::max(int(std::min(length / 500, 256.0)) & ~1, 2);
+    const double levels = 256.0 * (stops - 1) * (round ? 2 : 1); // those run there and back
+    return std::max(int(std::min(length / 500, levels)) & ~1, 2);
 }
 
 bool PrepareForBands(T2DPolyPolygon& area, int fillMode) {
