@@ -1,6 +1,7 @@
 #include "src/oldfilters/BridgeFilters.h"
 
 #include "src/bitmaps/Copies.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
 #include "src/oldfilters/LeadBitmaps.h"
 #include "src/oldfilters/LtBitmapFile.h"
