@@ -62,11 +62,6 @@ bool MetafileResource::LoadResourceFromBuffer(Bytes file, tagImportInfo*) {
     return read->FromMemory(file) && Take(std::move(read));
 }
 
-bool MetafileResource::LoadEmbedded(tagImportInfo* info) {
-    const RawData file = original.GetBlock();
-    return file && LoadResourceFromBuffer(file->GetBytes(), info);
-}
-
 bool MetafileResource::FreeResource() {
     picture = nullptr;
     return DocResource::FreeResource();
