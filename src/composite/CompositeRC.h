@@ -239,6 +239,7 @@ private:
     T2DPolyPolygon ApplyWarp(const Shape&) const;
     CRect          GetLineStyleBBox(const Shape&) const;
     CRect          GetShownBox(const Shape&) const;
+    bool           IsFillFlattened(const CGDIBrush&) const; // also because of its edge
     void           DrawAsAlpha(const Shape&);
     void           PlaceAsAlpha(const CRect&, Fill::BlendMode, const Drawing&);
     void           DrawAsTransparent(const Shape&);

@@ -705,13 +705,20 @@ bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode) const {
             !GetCompositeDevice()->BlendsPictures(mode));
 }
 
+bool CCompositeRC::IsFillFlattened(const CGDIBrush& brush) const {
+    const Fill::BlendMode mode = brush.GetBlendMode();
+    return IsFlattened(brush) || (!brush.IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+                                  GetCompositeDevice()->BlendsPictures(mode) &&
+                                  BlendsWithEdge(mode, CurrentEdge()->GetLineStyle()));
+}
+
 // Polygons go by the device's settings.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     if (!HasEdge() && ShowsNothing(*CurrentBrush(), *GetPenToDraw()))
         return;
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
-    const bool       blends = IsFlattened(*CurrentBrush()) || IsFlattened(*GetPenToDraw());
+    const bool       blends = IsFillFlattened(*CurrentBrush()) || IsFlattened(*GetPenToDraw());
     const PictureWay way =
         FindPictureWay(GetRoadRules(shape.curve), blends, IsValidPen() || HasEdge(), ability);
     if (!way.withPage)

@@ -146,7 +146,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
                               device->SetPictureBlendMode(*mode);
     const AtScopeEnd plainAgain(
         [&] { blendsItself ? void(device->SetPictureBlendMode(Fill::Normal)) : void(); });
-    const bool       within = node->AsGroup() && mode == Fill::Normal; // what it holds sees no page
+    const bool       within = mode == Fill::Normal; // what blends in it sees no page
     const bool       blends = node->UsesBlendModes() && !within && !blendsItself;
     const PictureWay way    = GetPictureWay(!clipped, blends);
     // What blends sees the paper at least.
