@@ -275,6 +275,7 @@ private:
     void DrawWithConversions(const Picture&);
     void DrawDirectly(const CBitmap*, const CRect&, const CColour* recolour, const IPictureResource*);
 
+    std::vector<bool>        clipsOnDevice; // of each clip: has the device been given it?
     CRenderer*               renderer    = nullptr;
     const CompositeSettings* pdfSettings = nullptr;
     PageStart                pageStart;

@@ -100,6 +100,8 @@ bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi)
 }
 
 bool CCompositeRC::Succeeded(const CBitmapRC& context) {
+    if (GetDevice() && context.GetDevice())
+        GetDevice()->TakeWarnings(*context.GetDevice());
     if (context.HadError())
         OnError(RcError::DrawingFailed);
     return !context.HadError();

@@ -8,6 +8,7 @@
 #include "src/render/Device.h"
 
 #include <deque>
+#include <functional>
 
 class T2DMesh_Net;
 
@@ -228,9 +229,14 @@ protected:
     virtual double GetVisiblePixels() const { return 0; }
     T2DLtGeneral   GetVisibleTransform() const; // to those pixels
 
-    // The stack's half of a push, for kinds that tell their device themselves; the world transform is
-    // applied.
-    void KeepClipArea(const T2DPolyPolygon&, const ClipParameters*, int perUnit = 1);
+    // A push on stack and device, for kinds that tell theirs in a way of its own; the world transform is
+    // applied. If it throws, neither has the area.
+    void KeepClipArea(const T2DPolyPolygon&, const ClipParameters*, int perUnit,
+                      const std::function<void()>& tellDevice);
+
+    // Pops what has been pushed since, and puts transforms and meshes back. For a drawing that an exception
+    // has ended: what it pushed may be gone, and is not looked at.
+    void PopTo(Stacks before, bool wasMapping);
 
     virtual T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts);
     virtual void           UpdateMeshTransformPair(bool popped);
