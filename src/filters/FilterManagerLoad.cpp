@@ -2,6 +2,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MonoBitmap.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
