@@ -68,7 +68,7 @@ ShapeWay CCompositeRC::FindWay(const Shape& shape, const CGDIBrush& brush, const
                            .pen       = pen,
                            .clearFill = !brush.IsNone() && IsTransparentBrush(),
                            .clearLine = !pen.IsNone() && IsTransparentPen(),
-                           .flatFill  = IsFlattened(brush),
+                           .flatFill  = IsFillFlattened(brush),
                            .flatLine  = IsFlattened(pen),
                            .hasEdge   = HasEdge(),
                            .isSoft    = HasFeatheredClip()};

@@ -2,6 +2,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MonoBitmap.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
@@ -19,10 +20,16 @@ constexpr const char* noFilter = "no filter has the format that was asked for";
 std::atomic<bool>                quietMode = false;
 thread_local std::optional<bool> quietLoad;
 
-// A file's load has its own flag, and leaves quiet mode off.
-struct FileLoad : QuietLoad {
-    using QuietLoad::QuietLoad;
-    ~FileLoad() { quietMode = false; }
+// A file's load has its own flag. The host's own leaves quiet mode off; one that a resource makes, as it was.
+struct FileLoad {
+    explicit FileLoad(bool quiet) : isHosts(!quietLoad), load(quiet) {}
+    ~FileLoad() {
+        if (isHosts)
+            quietMode = false;
+    }
+
+    const bool      isHosts;
+    const QuietLoad load;
 };
 
 // step(filter) for the first filter, if there is one, and then for the others, until one answers

@@ -300,6 +300,8 @@ private:
         CRect                                seen;     // and where the backdrop has
         CRect                                painted;  // until a group was opened within it
         int failedWithin = 0;                          // pushes that found no memory, and wait for their pops
+
+        bool IsSoftClip() const { return mask && !options.mask; }
     };
 
     struct DistortionEntry {
@@ -316,15 +318,20 @@ private:
 
     bool                    IsDrawingOnTransparencyGroup() const { return !groups.empty(); }
     RenderTargetRasterizer& GetCurrentRenderer() { return groups.empty() ? mainRenderer : groupRenderer; }
-    int&  GetFailedPushes() { return groups.empty() ? failedOnTarget : groups.back().failedWithin; }
-    void  AttachGroupRenderer();
-    bool  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
-    Plane CreateCompatiblePlane(const CRect&);
-    void  KeepSpare(const Plane&);
-    void  PrepareGroup(size_t level, const CRect&, bool seesBackdrop = true);
-    void  PrepareGroups();
-    void  CopyWhatIsSeen(size_t level, const Plane& to);
-    bool  PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
+    int&   GetFailedPushes() { return groups.empty() ? failedOnTarget : groups.back().failedWithin; }
+    void   AttachGroupRenderer();
+    bool   OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
+    void   CloseGroup();
+    size_t CountGroupsOfHost() const; // the others are soft clips
+    void   PutSoftClipsAside();
+    void   OpenSoftClips();
+    void   ArrangeSoftClips(Fill::BlendMode toDraw);
+    Plane  CreateCompatiblePlane(const CRect&);
+    void   KeepSpare(const Plane&);
+    void   PrepareGroup(size_t level, const CRect&, bool seesBackdrop = true);
+    void   PrepareGroups();
+    void   CopyWhatIsSeen(size_t level, const Plane& to);
+    bool   PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
 
     bool BlendWith(RenderTargetRasterizer&, Kernel::CPtr<CBitmap>, const Kernel::CBaseBitmap* mask,
                    CPoint pixel, Fill::BlendMode, BYTE opacity);
@@ -400,6 +407,7 @@ private:
     CRect                                    deviceClipRect, effectiveClipRect;
     RenderTargetClips                        clips;
     std::vector<TransparencyGroupStackEntry> groups; // the innermost last
+    std::vector<Plane>     softClipsAside;           // the masks of those without a group, inmost first
     Plane                  sparePlanes[2];           // of closed groups: fresh memory is slow at first
     int                    failedOnTarget = 0;       // as failedWithin
     bool                   lacksBitmap    = false;   // to draw on: at BeginDraw, and since

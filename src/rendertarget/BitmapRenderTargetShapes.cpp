@@ -52,12 +52,15 @@ void Expand(const Curve& curve, Points& out, double flatness, double width, cons
 
 // ---- Filling
 
-RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode mode) {
+RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode given) {
+    const Fill::BlendMode mode = GetBlendModeThrough(drawMode, given);
+    ArrangeSoftClips(mode);
     NotePixelsChange();
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
-    renderer.Reset(GetBlendModeThrough(drawMode, mode),
-                   {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect)},
-                   multithreaded);
+    renderer.Reset(
+        mode,
+        {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect, softClipsAside)},
+        multithreaded);
     renderer.GetRasterizer().SetFill(GetFillRule(GetPolygonFillMode()));
     renderer.SetGamma(GetIntensityGamma());
     return renderer;
