@@ -165,6 +165,13 @@ const CClip* CCompositeRC::PopClip() {
 
 bool CCompositeRC::HasFeatheredClip() const { return GetDevice() && GetDevice()->HasFeatheredClipArea(); }
 
+bool CCompositeRC::HasClipWithStroke() const {
+    const ClipArea* area = GetDevice() ? GetDevice()->GetState().clipAreas.get() : nullptr;
+    while (area && !area->parameters.edge->IsStroke())
+        area = area->below.get();
+    return area;
+}
+
 void CCompositeRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
                                 const ClipParameters* parameters) {
     if (!GetDevice())

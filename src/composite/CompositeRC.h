@@ -221,6 +221,7 @@ private:
     bool           IsFlattenedInOne() const override;
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
+    bool           HasClipWithStroke() const; // for its edge
 
     ShapeWay FindWay(const Shape&, const CGDIBrush&, const CGDIPen&) const;
     void     DrawShape(const Shape&);
