@@ -90,7 +90,7 @@ FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
             .area            = area,
             .colourTransform = ofSpot ? nullptr : ForSurface(GetColourTransform(), inks),
             .drawMode        = drawMode,
-            .blendMode       = blends != groups.rend() ? blends->options.blendMode : Fill::Normal};
+            .blendMode       = blends != groups.rend() ? blends->options.blendMode : modeOfOthers};
 }
 
 SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area,
