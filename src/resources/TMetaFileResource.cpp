@@ -115,7 +115,7 @@ bool TMetaFileResource::LoadResource(tagImportInfo* info) {
     if (isImported && (IsLinked() || EmbedOriginal()))
         return true;
     if (file && !isImported)
-        request.Refuse(file->GetBytes());
+        request.RefuseContent(file->GetBytes(), WhyOtherKind());
     FreeResource();
     return false;
 }
