@@ -291,7 +291,7 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     const CDrawMode* const mode = CurrentDrawMode();
 
     // Each is cut with the shape: if that has thousands of points, more bands than these would take minutes.
-    const int most  = std::max(int(1'000'000 / area.points.size()), 256);
+    const int most  = std::max(int(1'000'000 / area.points.size()) & ~1, 256);
     const int count = std::min(CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), most);
 
     T2DOutline            bands;

@@ -549,7 +549,6 @@ TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
     }
 }
 
-// Readers paint every pixel that a path touches.
 TEST_F(Pages, OnlyWhatASoftClipShowsIsFlattened) {
     MixedPage page;
     auto&     shadow = page.AddBox({0, 0, 400, 300}, RGB(0, 0, 90));
@@ -560,6 +559,7 @@ TEST_F(Pages, OnlyWhatASoftClipShowsIsFlattened) {
     EXPECT_LE(std::stoi(Ask("pdfimages -list %s | awk 'NR == 3 {print $4}'")), 400); // 60 points at 300 dpi
 }
 
+// Readers paint every pixel that a path touches.
 TEST_F(Pages, FillsWithoutAreaAndDashesWithoutLengthLeaveNothing) {
     Publish([](CRenderContext& context) {
         const CBrushSession black(&context, RGB(0, 0, 0));
