@@ -221,6 +221,7 @@ private:
     bool           IsFlattenedInOne() const override;
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
+    bool           HasClipWithStroke() const; // for its edge
 
     ShapeWay FindWay(const Shape&, const CGDIBrush&, const CGDIPen&) const;
     void     DrawShape(const Shape&);
@@ -274,6 +275,7 @@ private:
     void DrawWithConversions(const Picture&);
     void DrawDirectly(const CBitmap*, const CRect&, const CColour* recolour, const IPictureResource*);
 
+    std::vector<bool>        clipsOnDevice; // of each clip: has the device been given it?
     CRenderer*               renderer    = nullptr;
     const CompositeSettings* pdfSettings = nullptr;
     PageStart                pageStart;

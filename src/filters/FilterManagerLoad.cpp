@@ -94,7 +94,7 @@ Bitmap LoadNamed(FilterManager& manager, Filter::Bytes file, const GUID& format,
 template <class Source>
 std::unique_ptr<TMetaFile> LoadDrawing(Filter* filter, const Source& source, const CString& name,
                                        tagImportInfo* wanted) {
-    const PictureRequest request;
+    const PictureRequest request(name);
     auto                 drawing = filter ? filter->LoadTMF(source, wanted) : nullptr;
     if (!filter)
         request.Refuse(name, noFilter);
@@ -263,7 +263,7 @@ Bitmap FilterManager::Load(Bytes file, const GUID& format, bool formatOnly, int 
 
 // No filter is asked twice: it may have a question for the user.
 Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, tagImportInfo* wanted) {
-    const PictureRequest request;
+    const PictureRequest request(path);
     const TCFileName     name(path);
     if (!name.Exists())
         return request.Refuse(path);

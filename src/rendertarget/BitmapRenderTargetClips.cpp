@@ -80,12 +80,13 @@ bool BitmapRenderTarget::PushSoftClipArea(const T2DPolyPolygon&              pol
 
     Plane mask;
     try {
-        const auto add = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform) {
+        const T2DFill rule = GetFillRule(options.fillMode);
+        const auto    add  = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform) {
             rasterizer.Reset(clip);
-            rasterizer.SetFill(GetFillRule(options.fillMode));
+            rasterizer.SetFill(rule);
             rasterizer.Add(polygons, transform);
         };
-        mask = MakeFeatheredMask(polygons, add, toDevice, width, CLineStyle::Join_Rounded, visible);
+        mask = MakeFeatheredMask(polygons, rule, add, toDevice, width, CLineStyle::Join_Rounded, visible);
     } catch (const std::bad_alloc&) {
         incomplete = true;
         return false;

@@ -77,7 +77,8 @@ CGDIMetafile* MetafileResource::GetMetafile() {
 }
 
 CRect MetafileResource::GetBBox() const {
-    return GetMetafile() && picture->IsBBoxValid() ? picture->GetBBox() : CRect(0, 0, 1000, 1000);
+    const CRect box = GetMetafile() ? picture->GetBBox() : CRect();
+    return box.Width() != 0 && box.Height() != 0 ? box : CRect(0, 0, 1000, 1000);
 }
 
 size_t MetafileResource::GetDataSize() const { return GetMetafile() ? picture->GetDataSize() : 0; }

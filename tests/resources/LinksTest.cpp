@@ -351,6 +351,11 @@ TEST_F(Links, ACopiedMetafileKeepsItsSize) {
     ASSERT_TRUE(embedded.EmbedFile(Name("a.wmf"), nullptr) && embedded.CopyResourceTo(Name("b.wmf")));
     ASSERT_TRUE(copy.LinkFile(Name("b.wmf")));
     EXPECT_EQ(copy.GetBBox(), box);
+
+    Run("dd if=a.wmf of=bare.wmf bs=1 skip=22"); // without the header that has its size
+    MetafileResource bare;
+    ASSERT_TRUE(bare.LinkFile(Name("bare.wmf")));
+    EXPECT_EQ(2 * bare.GetBBox().Width(), bare.GetBBox().Height());
 }
 
 } // namespace
