@@ -2,6 +2,7 @@
 
 #include "platform/fonts/FontEngine.h"
 
+#include <hb-ot.h>
 #include <hb-subset.h>
 
 #include <mutex>
@@ -63,9 +64,24 @@ Program ClassifyCff(std::string_view cff) {
                : Program::Unfit;
 }
 
+// An instance of a variable font goes out as a font of its own. False: the library cannot make it.
+bool PinAxes(const FontFace& face, hb_subset_input_t* input) {
+    unsigned           count  = 0;
+    const float* const places = hb_font_get_var_coords_design(face.engine->font.get(), &count);
+    for (unsigned i = 0; i < count; ++i) {
+        hb_ot_var_axis_info_t axis;
+        unsigned              one = 1;
+        hb_ot_var_get_axis_infos(SourceOf(face), i, &one, &axis);
+        if (one == 0 || !hb_subset_input_pin_axis_location(input, SourceOf(face), axis.tag, places[i]))
+            return false;
+    }
+    if (count > 0) // its hints are for the stems of the default instance
+        hb_subset_input_set_flags(input, hb_subset_input_get_flags(input) | HB_SUBSET_FLAGS_NO_HINTING);
+    return true;
+}
+
 Program Classify(const FontFace& face) {
-    const bool namedInstance = face.index >> 16 != 0;
-    if (namedInstance || (face.embedding & usageBits) == restricted || (face.embedding & bitmapsOnly))
+    if ((face.embedding & usageBits) == restricted || (face.embedding & bitmapsOnly))
         return Program::Unfit;
     const Blob cff(hb_face_reference_table(SourceOf(face), cffTag));
     const Blob quadratic(hb_face_reference_table(SourceOf(face), HB_TAG('g', 'l', 'y', 'f')));
@@ -106,6 +122,8 @@ bool HasSerifs(const FontFace& face) {
            BYTE(bytes[panose + 1]) <= triangle;
 }
 
+bool IsInstance(const FontFace& face) { return face.index >> 16 != 0; }
+
 std::vector<BYTE> Subset(const FontFace& face, std::span<const uint32_t> glyphs) {
     const std::unique_ptr<hb_subset_input_t, Freeing<hb_subset_input_destroy>> input(
         hb_subset_input_create_or_fail());
@@ -120,6 +138,8 @@ std::vector<BYTE> Subset(const FontFace& face, std::span<const uint32_t> glyphs)
     for (const char* table : {"GSUB", "GPOS", "GDEF", "MATH"})
         hb_set_add(hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG),
                    hb_tag_from_string(table, 4));
+    if (!PinAxes(face, input.get()))
+        return {};
 
     const std::unique_ptr<hb_face_t, Freeing<hb_face_destroy>> subset(
         hb_subset_or_fail(SourceOf(face), input.get()));

@@ -19,8 +19,9 @@ Program  GetProgram(const FontFace::Ptr&); // tries it out, once for a face
 uint32_t CountGlyphs(const FontFace&);
 size_t   CountBytes(const FontFace&); // of its file
 bool     MayBeSubset(const FontFace&);
-bool     HasSigns(const FontFace&);  // in the places of letters
-bool     HasSerifs(const FontFace&); // as far as its maker says so
+bool     IsInstance(const FontFace&); // of a variable font: no reader finds it by its name
+bool     HasSigns(const FontFace&);   // in the places of letters
+bool     HasSerifs(const FontFace&);  // as far as its maker says so
 
 // These glyphs under their old numbers; of none, all. Empty: it failed.
 std::vector<BYTE> Subset(const FontFace&, std::span<const uint32_t> glyphs);

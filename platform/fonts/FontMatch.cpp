@@ -281,8 +281,10 @@ private:
     std::set<std::string>              newerFonts;
 };
 
-// Of a file that is cut short the letters beyond its end would be missing without a word.
+// Of a file that is cut short the letters beyond its end would be missing without a word. No letter needs its
+// signature, its time stamp, the names of its glyphs, or what tells of some sizes.
 bool IsCutShort(std::span<const BYTE> file) {
+    constexpr std::string_view spare = "DSIG FFTM gasp hdmx LTSH meta post VDMX";
     constexpr DWORD  collection = 0x74746366, plain[] = {0x00010000, 0x4F54544F, 0x74727565}; // OTTO, true
     const ByteReader whole(file);
     ByteReader       directory = whole;
@@ -299,9 +301,11 @@ bool IsCutShort(std::span<const BYTE> file) {
     const int tables = directory.BigU16();
     directory.Take(6);
     for (int i = 0; i < tables && !directory.IsBad(); ++i) {
-        directory.Take(8);
+        const std::span<const BYTE> tag = directory.Block(4);
+        directory.Take(4);
         const DWORD offset = directory.BigU32(), length = directory.BigU32();
-        if (whole.Part(offset, length).IsBad())
+        if (whole.Part(offset, length).IsBad() &&
+            spare.find({reinterpret_cast<const char*>(tag.data()), tag.size()}) == spare.npos)
             return true;
     }
     return directory.IsBad();
@@ -345,8 +349,10 @@ bool IsMissing(const LOGFONTW& font) {
 }
 
 FontFace::Ptr LoadFontFile(std::span<const BYTE> file) {
-    if (IsCutShort(file))
+    if (IsCutShort(file)) {
+        TCTraceError("A font file is not used: it is cut short");
         return nullptr;
+    }
     return LoadFace(CopyIntoBlob({reinterpret_cast<const char*>(file.data()), file.size()}), {}, 0,
                     Symbols::None);
 }

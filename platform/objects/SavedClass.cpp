@@ -19,7 +19,7 @@ void NoteSaved(const CRuntimeClass& saved) {
             return;
     }
     TCTraceError(
-        FormatA("A \"%s\" is saved that cannot be read, for another class has that name: declare it with "
-                "its namespace, by TOVIX_CLASS_IMPL(app::%s, ...) outside of that",
+        FormatA("A \"%s\" is saved, but another class of that name will be read. Name yours with its "
+                "namespace, by TOVIX_CLASS_IMPL(app::%s, ...) outside of that.",
                 name, name));
 }

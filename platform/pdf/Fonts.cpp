@@ -40,8 +40,10 @@ float GetWidth(const FontFace& face, uint32_t glyph) {
     return float(std::round(face.Advance(glyph) * 1e5 / face.unitsPerEm) / 100);
 }
 
+// All instances of a variable font have the PostScript name of its file.
 std::string GetFontName(const FontFace& face) {
-    std::string name = ToUtf8(face.psName.empty() ? face.fullName : face.psName);
+    const bool  isOwn = !face.psName.empty() && !TovixFonts::IsInstance(face);
+    std::string name  = ToUtf8(isOwn ? face.psName : face.fullName);
     std::erase(name, ' ');
     return name.empty() ? "Font" : name;
 }
@@ -85,7 +87,13 @@ Syntax DescribeSimple(Document::Parts& parts, const FontFace::Ptr& face, const C
     return entries << "]/FontDescriptor" << PutDescriptor(parts, *face, name, symbolic, program);
 }
 
-// Glyphs that came without a sure text get the character that the face maps to them.
+// Small capitals, and what means something in its own font alone
+bool IsDrawingOfLetter(char32_t character) {
+    return (character >= 0xE000 && character <= 0xF8FF) || (character >= 0x1D00 && character <= 0x1D2B);
+}
+
+// Glyphs that came without a sure text get the character that the face maps to them. If that is but another
+// drawing of a letter, the text that they were given with says more.
 void CompleteTexts(Font& font) {
     const auto lacksText = [](const Font::Glyph& glyph) {
         return glyph.rank == Font::Unknown || glyph.rank == Font::Hinted;
@@ -94,7 +102,8 @@ void CompleteTexts(Font& font) {
         return;
     for (char32_t character = firstCode; character < 0xFFFE; ++character)
         if (const uint32_t glyph = font.face->Glyph(character);
-            glyph && glyph < font.glyphs.size() && lacksText(font.glyphs[glyph])) {
+            glyph && glyph < font.glyphs.size() && lacksText(font.glyphs[glyph]) &&
+            !(font.glyphs[glyph].rank == Font::Hinted && IsDrawingOfLetter(character))) {
             font.texts[glyph]       = {char16_t(character)};
             font.glyphs[glyph].rank = Font::Certain;
         }

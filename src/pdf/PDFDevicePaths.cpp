@@ -295,7 +295,7 @@ void CPDFDevice::SetCurrentColour(const char* which, const CFill& fill, bool tex
     const CColour* const colour  = fill.GetLastColour();
     const bool           blends  = colour && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
     const auto           neutral = blends && (IsShownInInks(*colour) || IsPlate(GetDrawMode()))
-                                       ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::TurnsBlack)
+                                       ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::DependsOnReader)
                                        : nullptr;
     SetCurrentColour(which, neutral ? neutral->GetLastColour() : colour, text);
 }

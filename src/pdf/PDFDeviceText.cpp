@@ -91,12 +91,12 @@ bool CPDFDevice::NeedEmbeding(const CString& fontName) const {
                                 [&](const CString& name) { return CompareNoCase(name, fontName) == 0; });
 }
 
-// Glyph numbers mean nothing without their font, so what only they can show is embedded, and so is a font
-// that came with the document: no reader has it.
+// Glyph numbers mean nothing without their font, so what only they can show is embedded, and so are a font
+// that came with the document and an instance of a variable one: no reader finds them.
 TovixPDF::Font* CPDFDevice::GetFontId(const TovixFonts::FontFace::Ptr& face, const CString& text,
                                       bool byGlyph) const {
-    const bool embed = byGlyph || textOnOutlines || face->file.empty() || NeedEmbeding(face->fullName) ||
-                       !TovixPDF::Document::CanShow(*face, text);
+    const bool embed = byGlyph || textOnOutlines || face->file.empty() || TovixFonts::IsInstance(*face) ||
+                       NeedEmbeding(face->fullName) || !TovixPDF::Document::CanShow(*face, text);
     return GetDocument().FindFont(face, embed ? Encoding::Glyphs : Encoding::Western);
 }
 

@@ -293,7 +293,7 @@ void CRenderContextStack::KeepClipArea(const T2DPolyPolygon& area, const ClipPar
         whole = std::make_shared<T2DPolyPolygon>(*combined);
         whole->Transform(T2DLtScale(1. / perUnit));
     }
-    stacks.clipAreas.Push({whole, rule, combined, perUnit});
+    stacks.clipAreas.Push({whole, whole->GetBBox(), rule, combined, perUnit});
     try {
         tellDevice();
     } catch (...) {

@@ -191,6 +191,7 @@ protected:
     // What a clip area has in common with those below, after the world transform
     struct CombinedClipArea {
         std::shared_ptr<const T2DPolyPolygon> polygons; // shared with the device: a pop must not need memory
+        CRect                                 box;      // of these, for what is asked for each object
         T2DFill                               rule = T2DFill::EvenOdd;
         std::shared_ptr<const T2DPolyPolygon> exact; // the same in units that may be finer
         int                                   perUnit = 1;

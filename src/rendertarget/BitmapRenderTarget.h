@@ -82,6 +82,9 @@ public:
     void             SetDrawMode(const CDrawMode* mode) { drawMode = mode; }
     const CDrawMode* GetDrawMode() const { return drawMode; }
 
+    // By which others blend what is drawn here: the inks of greys are chosen for it, and nothing is blended.
+    void SetBlendModeOfOthers(Fill::BlendMode mode) { modeOfOthers = mode; }
+
     // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory;
     // or there is no bitmap, or one that the target has refused. Who takes the warnings keeps a page whose
     // only fault is a missing picture, with a box in its place. They also name pictures whose file is cut
@@ -416,6 +419,7 @@ private:
     bool                   hasFaults       = false; // among them
     bool                   allowSubsampled = true;
     const CDrawMode*       drawMode        = nullptr;
+    Fill::BlendMode        modeOfOthers    = Fill::Normal;
     bool                   drawsText       = false; // this one, too
     RenderTargetRasterizer mainRenderer, groupRenderer;
 

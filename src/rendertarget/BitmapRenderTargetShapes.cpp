@@ -90,7 +90,7 @@ FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
             .area            = area,
             .colourTransform = ofSpot ? nullptr : ForSurface(GetColourTransform(), inks),
             .drawMode        = drawMode,
-            .blendMode       = blends != groups.rend() ? blends->options.blendMode : Fill::Normal};
+            .blendMode       = blends != groups.rend() ? blends->options.blendMode : modeOfOthers};
 }
 
 SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area,
@@ -98,8 +98,10 @@ SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& are
     FillSpanRequest request = GetFillRequest(area);
     if (brush.GetBlendMode() != Fill::Normal)
         request.blendMode = brush.GetBlendMode();
+    const BurntPaper paper =
+        modeOfOthers == Fill::Normal ? BurntPaper::TurnsBlack : BurntPaper::DependsOnReader;
     const auto           neutral = request.format == SpanFormat::Cmyk
-                                       ? MakeNeutralInInks(*brush.GetFill(), request.blendMode, BurntPaper::TurnsBlack)
+                                       ? MakeNeutralInInks(*brush.GetFill(), request.blendMode, paper)
                                        : nullptr;
     const CFill* const   fill    = neutral ? neutral.get() : brush.GetFill();
     const CColour* const colour  = fill->IsSolid() ? fill->GetLastColour() : nullptr;

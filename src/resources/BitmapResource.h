@@ -169,7 +169,7 @@ public:
 
     // Other bytes for the picture, always made from level 0. On failure nothing changes.
 
-    void    SetAlpha(CBitmap*);            // of its full size; black and white become greys: see GetBitmap
+    void    SetAlpha(CBitmap*);            // of its full size; black and white turn grey: take GetBitmap then
     void    EnsureFitsInto(long bytes);    // for HD Photo
     bool    EnsureSafeFormat(const GUID&); // true: it had none of the six common ones, and has this now
     bool    EnsureSubSampleFormat(bool force);

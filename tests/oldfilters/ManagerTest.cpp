@@ -144,8 +144,9 @@ TEST_F(OlderManager, BridgesImportPackedBitmaps) {
         EXPECT_STREQ(picture->GetRuntimeClassName(), kind);
         EXPECT_EQ(picture->GetOriginalFilename(), shop.Name(name));
         EXPECT_EQ(picture->GetUpi(), upi);
-        if (depth == 32) // clear on the right
-            EXPECT_EQ(PlayMetaFileToBitmap(picture.get(), {45, 37})->GetColAtPixel(44, 0), 0xFFFFFFFF);
+        if (depth == 32) { // clear on the right
+            EXPECT_EQ(PlayMetaFileToBitmap(picture.get(), {45, 37})->GetColAtPixel(44, 0), 0xFFFFFFu);
+        }
         const BITMAPINFOHEADER& header = static_cast<CDiBitmap&>(*picture).LockBitmapInfo()->bmiHeader;
         EXPECT_EQ(CSize(header.biWidth, header.biBitCount), CSize(width, depth));
     }

@@ -549,6 +549,16 @@ TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
     }
 }
 
+TEST_F(Pages, OnlyWhatASoftClipShowsIsFlattened) {
+    MixedPage page;
+    auto&     shadow = page.AddBox({0, 0, 400, 300}, RGB(0, 0, 90));
+    shadow.clip      = MixedPage::Oval({50, 60, 110, 120});
+    shadow.feather   = 10'000;
+    Publish(page);
+    EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
+    EXPECT_LE(std::stoi(Ask("pdfimages -list %s | awk 'NR == 3 {print $4}'")), 400); // 60 points at 300 dpi
+}
+
 // Readers paint every pixel that a path touches.
 TEST_F(Pages, FillsWithoutAreaAndDashesWithoutLengthLeaveNothing) {
     Publish([](CRenderContext& context) {

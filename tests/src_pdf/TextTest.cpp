@@ -23,6 +23,7 @@ using namespace test;
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
+using namespace std::string_view_literals;
 
 struct PdfText : Publication {
     static void Write(CRenderContext& context, const CGDIFont& face, int y, const CString& text) {
@@ -340,7 +341,7 @@ TEST_F(PdfText, TextThatItsFontTurnsCanBeSearched) {
 }
 
 // The font was made with fontTools: two stems, which are wider in the instances Semi Bold and Black.
-TEST_F(PdfText, InstancesOfAVariableFontHaveTheirOwnWeight) {
+TEST_F(PdfText, InstancesOfAVariableFontAreTextInTheirOwnWeight) {
     std::ofstream(folder.Path("fonts.conf"))
         << FormatA("<fontconfig><dir>%s</dir><cachedir>%s</cachedir></fontconfig>", Fixture("fonts/fixtures"),
                    folder.Path("cache"));
@@ -352,12 +353,50 @@ TEST_F(PdfText, InstancesOfAVariableFontHaveTheirOwnWeight) {
         EXPECT_EQ(font.GetTextExtent(u"H").cx, width);
         EXPECT_EQ(TovixFonts::FontSize(font).face->weight, weight);
         EXPECT_EQ(TovixFonts::FontSize(font).bolden, 0);
-        Publish([&](CRenderContext& context) { Write(context, font, 120, u"H"); });
-        const bool isText = weight == 400;
-        EXPECT_EQ(Source().find("/Font ") != std::string::npos, isText);
-        EXPECT_THAT(warnings, testing::SizeIs(isText ? 0 : 1));
     }
-    EXPECT_EQ(warnings[0], u"Font Stems Black can't be embedded - Text will be output as curves");
+    unsetenv("FONTCONFIG_FILE"); // it has been read; the readers get the usual fonts
+
+    Drawing page([&](CRenderContext& context) {
+        for (const int weight : {600, 900}) {
+            font.lfWeight = weight;
+            Write(context, font, weight == 600 ? 90 : 190, u"HH");
+        }
+    });
+    for (const bool embed : {false, true}) {
+        settings.embedFonts = embed;
+        Publish(page);
+        EXPECT_TRUE(warnings.empty());
+        EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr("+StemsSemiBold CID TrueType Identity-H yes"),
+                                              HasSubstr("+StemsBlack CID TrueType Identity-H yes")));
+        EXPECT_THAT(Ask("pdftotext %s -"), testing::ContainsRegex("HH\\s+HH"));
+        for (const auto& shown : {Look(), Ghostscript(path, 72, 1, 8)})
+            EXPECT_LE(WrongPixels(*shown, *page.DrawInContext()), 0.05);
+    }
+}
+
+// What only tells how a letter is drawn is no text, and a placeholder is none either.
+TEST_F(PdfText, SmallCapitalsAreCopiedAsTheLettersTheyStandFor) {
+    Publish([](CRenderContext& context) {
+        const CGDIFont font(u"DejaVu Sans", -40'000);
+        CWordArray     glyphs;
+        for (const char16_t shown : u"E\u1D1C\u1D0B\uF001id"sv)
+            glyphs.push_back(WORD(font.GetGlyphID(shown)));
+        const CBrushSession brush(&context, *CGDIBrush::GetStockBlack());
+        const CFontSession  lettering(&context, font);
+        context.TextOutW({20'000, 60'000}, u"Eukl??", &glyphs, {}, nullptr, 0, false);
+    });
+    EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Euklid"));
+}
+
+TEST_F(PdfText, AFontThatMayNotBeEmbeddedGoesAsCurvesWithAWarning) {
+    std::vector<BYTE> file                 = ReadFile(Fixture("fonts/fixtures/stems.ttf"));
+    const BYTE* const entry                = std::ranges::search(file, std::string_view("OS/2")).data();
+    file[(entry[10] << 8 | entry[11]) + 9] = 2; // below the table's start: what its maker allows
+    const TCEmbeddedFont font(file);
+    Publish([](CRenderContext& context) { Write(context, CGDIFont(u"Stems", -40'000), 120, u"H"); });
+    EXPECT_THAT(Source(), Not(HasSubstr("/Font")));
+    EXPECT_THAT(warnings, testing::ElementsAre(
+                              u"Font Stems Regular can't be embedded - Text will be output as curves"));
 }
 
 TEST_F(PdfText, NoOtherFontStandsInWhereFillOrLineGoesAsOutlines) {
@@ -564,6 +603,13 @@ TEST_F(PdfText, HostileFontsOfADocumentAreRefusedOrDrawn) {
     cut.resize(cut.size() - 4); // three may be padding
     for (; !cut.empty(); cut.resize(cut.size() / 2))
         EXPECT_FALSE(TCEmbeddedFont(cut).GetFace()) << "it would lack letters";
+
+    constexpr size_t stamp = 28; // the last table of the file
+    cut = ReadFile(ToUtf8(TovixFonts::FontFace::Match(CGDIFont(u"Liberation Sans", 10))->file));
+    cut.resize(cut.size() - stamp);
+    EXPECT_TRUE(TCEmbeddedFont(cut).GetFace());
+    cut.resize(cut.size() - stamp);
+    EXPECT_FALSE(TCEmbeddedFont(cut).GetFace());
 }
 
 } // namespace
