@@ -63,7 +63,7 @@ function(tovix_link_rooms library)
     # those a host may hold the only copy.
     set(list ${CMAKE_CURRENT_BINARY_DIR}/variables.list)
     list(TRANSFORM rooms REPLACE ".+" "$<TARGET_OBJECTS:\\0>" OUTPUT_VARIABLE objects)
-    file(GENERATE OUTPUT ${list}.objects CONTENT "$<JOIN:${objects},\n>\n")
+    file(GENERATE OUTPUT ${list}.objects CONTENT "\"$<JOIN:${objects},\"\n\">\"\n")
     add_custom_command(TARGET ${library} PRE_LINK VERBATIM
         COMMAND sh ${PROJECT_SOURCE_DIR}/cmake/variables.sh ${CMAKE_NM} ${list})
     target_link_options(${library} PRIVATE LINKER:--dynamic-list=${list} LINKER:--no-undefined

@@ -15,6 +15,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QSpinBox>
+#include <QWindow>
 
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -30,6 +31,7 @@ namespace TovixGDI {
 namespace {
 
 bool isLoopOurs = false; // the host is no Qt program
+WId  hostWindow = 0;     // its own
 
 // Until the user answers
 int Run(QDialog& dialog) {
@@ -41,6 +43,12 @@ int Run(QDialog& dialog) {
     });
     if (isLoopOurs)
         painting.start(interval);
+    if (isLoopOurs && hostWindow && QGuiApplication::platformName() == "xcb") {
+        QWindow* const host = QWindow::fromWinId(hostWindow);
+        QObject::connect(&dialog, &QObject::destroyed, [host] { delete host; });
+        dialog.winId(); // which makes its window
+        dialog.windowHandle()->setTransientParent(host);
+    }
     return dialog.exec();
 }
 
@@ -405,9 +413,10 @@ bool HaveApplication() {
 
 } // namespace
 
-bool UseQtDialogs() {
+bool UseQtDialogs(unsigned long window) {
     if (!HaveApplication())
         return false;
+    hostWindow    = window;
     Host().dialog = ShowDialog;
     Host().ask    = ShowMessage;
     return true;

@@ -39,6 +39,8 @@ public:
         Resize(size);
     }
 
+    xcb_window_t GetId() const { return id; }
+
     CRect GetRect() const { return {0, 0, store->width, store->height}; }
 
     void Resize(CSize size) {
@@ -220,10 +222,10 @@ int main() {
         std::fputs("window: there is no X display with 24 bits a pixel\n", stderr);
         return 1;
     }
-    UseQtDialogs();
     Host().keyToggled = [](int key) { return key == VK_NUMLOCK && numLock; };
 
     Window window(server.get(), *screen, CSize(1280, 800));
+    UseQtDialogs(window.GetId()); // and its dialogs stay above it
     Viewer viewer(window);
     Host().pump = [&] { // behind a dialog, which alone takes keys and clicks
         while (const auto event = Own(xcb_poll_for_event(server.get())))

@@ -1,5 +1,6 @@
 // Drawing into bitmaps: the render contexts that a host creates for it, the devices behind them, and blends
-// of whole bitmaps.
+// of whole bitmaps. Many faint layers of one colour drift away from it on a CAlphaBitmapRC; a render target
+// keeps it.
 #pragma once
 
 #include "src/devices/AlphaBitmapRC.h"

@@ -13,8 +13,10 @@ namespace TovixGDI {
 // A window keeps its caller until the user answers. Meanwhile a host that is no Qt program has its
 // Host().pump called twenty times a second, to paint its own windows and to drop what is typed into them.
 //
+// Above the page they stay only if such a host names its own window here, by its number on an X server.
+//
 // A host that fills Host().ask itself gets the buttons in the lowest four bits: 0 for OK, 1 for OK and
 // Cancel, 3 for Yes, No and Cancel, 4 for Yes and No. It answers IDOK, IDCANCEL, IDYES or IDNO.
-bool UseQtDialogs();
+bool UseQtDialogs(unsigned long window = 0);
 
 } // namespace TovixGDI

@@ -12,6 +12,9 @@
 // WMF and EMF are drawings, which MetafileResource and EnhMetafileResource read. Load and Import tell the log
 // why they fail.
 //
+// Save writes no EXIF, copyright or caption. What a JPEG has in XMP can be carried over into another, by
+// ImageMetaData::XmpMetaData (Resources.h).
+//
 // In GIF and BMP a grey picture has 256 greys, whatever depth is asked for: for fewer, save with settings.
 //
 // When saving with settings: of TIFF's compressions by index, 0 is none, 1 LZW and 2 PackBits. Among

@@ -159,13 +159,19 @@ void Decoder::SetNarrowText(std::string_view bytes, std::span<const DWORD> advan
         op.text.advances.assign(advances.begin(), advances.end());
         return;
     }
-    const int page = CharsetToCodePage(state.font->lfCharSet);
-    op.text.text   = FromCodePage(bytes, page);
-    for (size_t i = 0; i < advances.size(); ++i) {
-        op.text.advances.push_back(advances[i]);
-        if (IsDBCSLeadByteEx(page, bytes[i]) && i + 1 < advances.size())
-            op.text.advances.back() += advances[++i];
-    }
+    const int page       = CharsetToCodePage(state.font->lfCharSet);
+    op.text.text         = FromCodePage(bytes, page);
+    const auto ofLetters = [&](std::span<const DWORD> ofBytes) {
+        CDWordArray sums;
+        for (size_t i = 0; i < ofBytes.size(); ++i) {
+            sums.push_back(ofBytes[i]);
+            if (IsDBCSLeadByteEx(page, bytes[i]) && i + 1 < ofBytes.size())
+                sums.back() += ofBytes[++i];
+        }
+        return sums;
+    };
+    op.text.advances = ofLetters(advances);
+    op.rises         = ofLetters(op.rises);
 }
 
 void Decoder::ReadPalette() {

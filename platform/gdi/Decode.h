@@ -24,6 +24,7 @@ struct Shading {
 struct Decoded : Op {
     Palette                        palette;   // of NewOther
     CSize                          frame;     // PaintRegion paints only a border this thick
+    CDWordArray                    rises;     // of a text: how much higher those behind a letter stand
     std::optional<T2DLtGeneral>    placement; // of a picture, before the world transform
     std::optional<T2DPolyDblCurve> within;    // the logical area that it keeps to
     std::vector<Shading>           shadings;
@@ -58,9 +59,9 @@ protected:
     std::vector<CPoint> ReadPoints(size_t count, bool narrow);
     void                ReadPolygons(size_t polygons, bool narrowCounts, bool narrowPoints, bool closed);
 
-    static constexpr unsigned advancesInPairs = 0x2000; // an option of text: each has one downwards behind it
+    static constexpr unsigned advancesInPairs = 0x2000; // an option of text: each has one upwards behind it
 
-    // Bytes in the code page of the font, with one advance for each or none
+    // Bytes in the code page of the font, with one advance for each or none; and so with the rises
     void SetNarrowText(std::string_view, std::span<const DWORD> advances);
 
     void    ReadPalette();

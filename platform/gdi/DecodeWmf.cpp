@@ -259,11 +259,12 @@ private:
             else
                 op.options &= ~(ETO_OPAQUE | ETO_CLIPPED);
             const std::string letters = ReadLetters(count);
-            const size_t      each    = op.options & advancesInPairs ? 4 : 2;
-            CDWordArray       advances(in.Left() >= each * count ? letters.size() : 0);
+            const bool        pairs   = op.options & advancesInPairs;
+            CDWordArray       advances(in.Left() >= (pairs ? 4 : 2) * count ? letters.size() : 0);
             for (DWORD& advance : advances) {
                 advance = in.I16();
-                in.Take(each - 2);
+                if (pairs)
+                    op.rises.push_back(in.I16());
             }
             SetNarrowText(letters, advances);
         }

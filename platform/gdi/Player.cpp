@@ -1,3 +1,4 @@
+#include "platform/fonts/ShapeText.h"
 #include "platform/gdi/BorrowedSink.h"
 #include "platform/gdi/Decode.h"
 #include "platform/gdi/Records.h"
@@ -311,15 +312,50 @@ private:
         DrawWithin(shading.GetOutline(), [&] { dc.Stretch(image.target, image.bitmap, image.source); });
     }
 
-    void DrawText(const Op& op) {
+    void DrawText(const Decoded& op) {
         const int    mode   = state.graphicsMode;
         const CPoint at     = op.text.at.Round();
         const bool   spaced = !options.distrustZeroWidths || op.record != wmf::ExtTextOut ||
                             std::ranges::count(op.text.advances, 0u) == 0;
+        const std::span<const DWORD> advances = spaced ? op.text.advances : std::span<const DWORD>();
         dc.SetGraphicsMode(op.a);
-        dc.ExtTextOut(at.x, at.y, op.options, &op.box, op.text.text,
-                      spaced ? op.text.advances : CDWordArray());
+        if (RisesAndFalls(op))
+            DrawInSteps(op, advances);
+        else
+            dc.ExtTextOut(at.x, at.y, op.options, &op.box, op.text.text, advances);
         dc.SetGraphicsMode(mode);
+    }
+
+    // What is turned, centred or set from the right stays on one line.
+    bool RisesAndFalls(const Decoded& op) const {
+        return size_t(std::ranges::count(op.rises, 0u)) < op.rises.size() && !(state.textAlign & TA_CENTER) &&
+               state.font->lfEscapement % 3600 == 0 && !TovixFonts::EndsRightToLeft(op.text.text);
+    }
+
+    // Letters of equal height are a text of their own, which goes on where the one before ended.
+    void DrawInSteps(const Decoded& op, std::span<const DWORD> advances) {
+        const CPoint position = state.position;
+        const int    align    = dc.SetTextAlign(state.textAlign | TA_UPDATECP);
+        if (!(align & TA_UPDATECP))
+            dc.MoveTo(op.text.at.Round());
+        const std::u16string_view text  = op.text.text;
+        CDWordArray               rises = op.rises;
+        rises.resize(text.size());
+        unsigned flags = op.options;
+        for (size_t from = 0, to = 0; to < text.size();) {
+            const int rise = int(rises[to++]);
+            if (rise == 0 && to < text.size())
+                continue;
+            const auto rest = advances.subspan(std::min(from, advances.size()));
+            dc.ExtTextOut(0, 0, flags, &op.box, text.substr(from, to - from),
+                          rest.first(std::min(to - from, rest.size())));
+            dc.MoveTo(state.position - CSize(0, int(rise * state.GetUpright().GetY())));
+            flags &= ~ETO_OPAQUE; // its box is painted
+            from = to;
+        }
+        dc.SetTextAlign(align);
+        if (!(align & TA_UPDATECP))
+            dc.MoveTo(position);
     }
 
     void DoIfAllowed(const Decoded& op) {

@@ -1,6 +1,7 @@
 #include "platform/objects/Archive.h"
 
 #include "platform/objects/Persist.h"
+#include "platform/objects/SavedClass.h"
 
 #include <algorithm>
 #include <cstring>
@@ -222,6 +223,7 @@ void CArchive::WriteNew(const CObject& object, bool mayReturn) {
         WriteReference(known->second.number, true);
     } else {
         const std::string_view name = record->m_lpszClassName;
+        NoteSaved(*record);
         *this << newClassTag << record->m_wSchema << WORD(name.size());
         Write(name.data(), name.size());
         written[record] = {++objects->lastNumber};

@@ -4,6 +4,7 @@
 #include "platform/base/Verify.h"
 #include "platform/objects/CompressionArchive.h"
 #include "platform/objects/Forks.h"
+#include "platform/objects/SavedClass.h"
 #include "platform/objects/Xml.h"
 
 #include <algorithm>
@@ -347,6 +348,9 @@ bool TCClassPropertySession::WriteObject(IClassProperty& node, const char* class
         return written && forks->cuts == cuts;
     };
 
+    const auto* const own = dynamic_cast<const CObject*>(&object);
+    if (own && own->GetRuntimeClass())
+        NoteSaved(*own->GetRuntimeClass());
     node.AddAttribute(IClassProperty::CLASS_TAG, className);
     const auto* counted = dynamic_cast<const Kernel::CRefCount*>(&object);
     if (!counted)

@@ -1,6 +1,7 @@
 #include "platform/objects/Persist.h"
 
 #include "platform/base/Text.h"
+#include "platform/objects/SavedClass.h"
 
 namespace Dynamic {
 
@@ -47,7 +48,8 @@ void WritePointer(CArchive& archive, const CObject* object) {
         archive << nullPointer;
         return;
     }
-    Require(object->GetRuntimeClass(), CArchiveException::badClass);
+    const CRuntimeClass* const record = object->GetRuntimeClass();
+    Require(record, CArchiveException::badClass);
 
     CPtrMap&         map = archive.GetPtrMap();
     CPtrMap::Stored  forgotten;
@@ -59,7 +61,10 @@ void WritePointer(CArchive& archive, const CObject* object) {
         return;
     }
     archive << newObject;
-    archive.WriteNarrow(Dynamic::CFactoryMap::Instance().GetTypeName(object->GetRuntimeClass()));
+    const std::string_view typeName = Dynamic::CFactoryMap::Instance().GetTypeName(record);
+    if (typeName == record->m_lpszClassName)
+        NoteSaved(*record);
+    archive.WriteNarrow(typeName);
     archive << (entry.number = ++map.lastNumber);
     const Nesting::Level level(map.nesting);
     const_cast<CObject*>(object)->Serialize(archive);

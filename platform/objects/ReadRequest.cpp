@@ -32,6 +32,11 @@ void ReadRequest::TellLoss(const CString& name, const std::string& loss) {
     LogFailure(FindName(name), "A picture", "is not imported whole", loss);
 }
 
+std::string ReadRequest::GetSubject(const char* unnamed) {
+    const CString name = FindName({});
+    return name.empty() ? unnamed : ToUtf8(name);
+}
+
 CString ReadRequest::FindName(const CString& name) {
     const ReadRequest* request = name.empty() ? innermost : nullptr;
     while (request && request->subject.empty())

@@ -22,6 +22,9 @@ public:
 
     static void TellLoss(const CString& name, const std::string& loss); // of what is imported all the same
 
+    // For other words about it: the name of what is being read, or what it is called without one
+    static std::string GetSubject(const char* unnamed);
+
     // The cause that is told in place of all others: who reads the content knows best.
     static void Explain(const char* cause) { knownCause = cause; }
 

@@ -477,7 +477,8 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
     else if (!report.error.empty() && !config.isCut)
         TCTraceError("A PostScript file is drawn only up to an error in it: " + report.error);
     else if (!report.error.empty() || EndsEarly(text, report.output, config.isCut))
-        TCTraceError("A PostScript file ends before its page does, and is drawn as far as it goes");
+        TCTraceError(ReadRequest::GetSubject("A PostScript file") +
+                     " ends before its page does, and is drawn as far as it goes");
 }
 
 HBITMAP Rasterise(Bytes given, CSize size, const PSDVSPACES& spaces) {

@@ -50,11 +50,14 @@ void Coverage::Clear() {
 
 void Coverage::Assign(const Rasterizer& rasterizer) {
     Clear();
-    rasterizer.SweepBatches(rasterizer.GetBounds(), [&](std::span<const CoverSpan> batch) {
-        for (const CoverSpan& span : batch)
-            if (BYTE* const to = Append(span))
-                std::memcpy(to, span.covers, span.length);
-    });
+    rasterizer.SweepBatches(rasterizer.GetBounds(),
+                            [&](std::span<const CoverSpan> batch) { AppendCopies(batch); });
+    Finish();
+}
+
+void Coverage::Assign(std::span<const CoverSpan> given) {
+    Clear();
+    AppendCopies(given);
     Finish();
 }
 
@@ -83,6 +86,12 @@ BYTE* Coverage::Append(const CoverSpan& span) {
     covers.resize(covers.size() + span.length);
     spans.push_back({span.x, span.length, &coversFollow, 255, span.y});
     return covers.data() + covers.size() - span.length;
+}
+
+void Coverage::AppendCopies(std::span<const CoverSpan> given) {
+    for (const CoverSpan& span : given)
+        if (BYTE* const to = Append(span))
+            std::memcpy(to, span.covers, span.length);
 }
 
 void Coverage::AppendProduct(const CoverSpan& a, const CoverSpan& b) {

@@ -17,6 +17,7 @@ public:
     // These keep the memory for the next time.
     void Clear();
     void Assign(const Rasterizer&);
+    void Assign(std::span<const CoverSpan>); // in rows from the top, left to right
 
     // What both cover, a cover being (t + (t >> 8) + 128) >> 8 with t = a b.
     // Neither may be part of this one.
@@ -35,6 +36,7 @@ public:
 
 private:
     BYTE* Append(const CoverSpan&);
+    void  AppendCopies(std::span<const CoverSpan>);
     void  AppendProduct(const CoverSpan&, const CoverSpan&);
     void  Finish();
 

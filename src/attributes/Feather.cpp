@@ -29,10 +29,12 @@ private:
 };
 
 // Takes a line of that many pixels along the outline out of the mask.
-void CutAwayRim(const Plane& mask, const T2DPolyPolygon& outline, const T2DLtGeneral& toDevice, int width,
-                CLineStyle::JoinStyle join) {
+void CutAwayRim(const Plane& mask, const T2DPolyPolygon& outline, T2DFill rule, const T2DLtGeneral& toDevice,
+                int width, CLineStyle::JoinStyle join) {
     T2DPolyPolygon path(outline.points, outline.counts, true);
     path.Transform(toDevice + T2DLtScale(rimUnitsPerPixel));
+    if (rule == T2DFill::Winding) // where its shapes overlap, the area has no edge
+        T2DShapeMan::Intersect(path, rule, path.GetBBox(), T2DFill::EvenOdd, &path);
 
     Rasterizer      rim(mask.rect);
     RimVisitor      visitor(rim);
@@ -52,17 +54,18 @@ void CutAwayRim(const Plane& mask, const T2DPolyPolygon& outline, const T2DLtGen
 
 } // namespace
 
-void FeatherMask(const Plane& mask, const T2DPolyPolygon& outline, const T2DLtGeneral& toDevice, int feather,
-                 CLineStyle::JoinStyle ofRim) {
-    CutAwayRim(mask, outline, toDevice, feather, ofRim);
+void FeatherMask(const Plane& mask, const T2DPolyPolygon& outline, T2DFill rule, const T2DLtGeneral& toDevice,
+                 int feather, CLineStyle::JoinStyle ofRim) {
+    CutAwayRim(mask, outline, rule, toDevice, feather, ofRim);
 
     CConvolver blur;
     blur.SetGaussian(feather, 2.0);
     blur.Convolve(mask.view, mask.view, CRect(CPoint(), mask.rect.Size()));
 }
 
-Plane MakeFeatheredMask(const T2DPolyPolygon& outline, const AddArea& add, const T2DLtGeneral& toDevice,
-                        int feather, CLineStyle::JoinStyle ofRim, const CRect& rect) {
+Plane MakeFeatheredMask(const T2DPolyPolygon& outline, T2DFill rule, const AddArea& add,
+                        const T2DLtGeneral& toDevice, int feather, CLineStyle::JoinStyle ofRim,
+                        const CRect& rect) {
     // A very wide edge is made at a smaller scale, on a grid that moves with the area.
     constexpr unsigned widestExact = 512;
     if (const int reduction = std::bit_ceil(feather / widestExact + 1); reduction > 1) {
@@ -73,7 +76,7 @@ Plane MakeFeatheredMask(const T2DPolyPolygon& outline, const AddArea& add, const
         around.InflateRect(1, 1);
 
         const Plane small =
-            MakeFeatheredMask(outline, add, toDevice + reduce, feather / reduction, ofRim, around);
+            MakeFeatheredMask(outline, rule, add, toDevice + reduce, feather / reduction, ofRim, around);
         const Plane mask(rect);
         for (int y = rect.top; y < rect.bottom; ++y) {
             const T2DDblPoint first = reduce.ApplyTo(T2DDblPoint(rect.left + 0.5, y + 0.5));
@@ -91,7 +94,7 @@ Plane MakeFeatheredMask(const T2DPolyPolygon& outline, const AddArea& add, const
     Rasterizer rasterizer;
     add(rasterizer, mask.rect, toDevice);
     rasterizer.Render(mask.rect, mask.view.bits, mask.view.pitch);
-    FeatherMask(mask, outline, toDevice, feather, ofRim);
+    FeatherMask(mask, outline, rule, toDevice, feather, ofRim);
     return mask;
 }
 

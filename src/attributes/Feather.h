@@ -13,15 +13,15 @@ class Rasterizer;
 namespace TovixGDI {
 
 // The mask holds the area's coverage. It comes out right from half a feather inside its own border on.
-void FeatherMask(const Plane& mask, const T2DPolyPolygon& outline, const T2DLtGeneral& toDevice, int feather,
-                 CLineStyle::JoinStyle ofRim);
+void FeatherMask(const Plane& mask, const T2DPolyPolygon& outline, T2DFill, const T2DLtGeneral& toDevice,
+                 int feather, CLineStyle::JoinStyle ofRim);
 
 // Leaves an area in a rasterizer that is reset to a clip.
 using AddArea = std::function<void(Rasterizer&, const CRect& clip, const T2DLtGeneral& toDevice)>;
 
 // A mask that is right within the rectangle, whose size alone decides the cost. Throws when there is no
 // memory.
-Plane MakeFeatheredMask(const T2DPolyPolygon& outline, const AddArea&, const T2DLtGeneral& toDevice,
+Plane MakeFeatheredMask(const T2DPolyPolygon& outline, T2DFill, const AddArea&, const T2DLtGeneral& toDevice,
                         int feather, CLineStyle::JoinStyle ofRim, const CRect&);
 
 } // namespace TovixGDI

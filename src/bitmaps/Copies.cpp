@@ -8,6 +8,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/bitmaps/Palettes.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/pixelops/Dither.h"
 
 #include <array>
@@ -167,19 +168,6 @@ CPtr<CBitmap> CreateScaledCopy(const CBitmap& bitmap, CSize size, ResampleOption
     if (!colours || colours->Size() == size)
         return colours;
     return colours->CreateResizedClone(size.cx, size.cy, option);
-}
-
-CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
-    if (const auto same = boost::dynamic_pointer_cast<CLtBitmap>(bitmap); same || !bitmap)
-        return same;
-    const auto copy = Kernel::MakePtr<CLtBitmap>();
-    if (!copy->CreateFromBaseBitmap(bitmap.get()))
-        return nullptr;
-    copy->SetContainerFormat(bitmap->GetContainerFormat());
-    copy->SetSubSampled(bitmap->IsSubSampled());
-    copy->SetDamagedFile(bitmap->GetDamagedFile());
-    copy->SetProfile(bitmap->GetProfile());
-    return copy;
 }
 
 CPtr<CBitmap> HalvePicture(const CBitmap& bitmap, int times) try {

@@ -43,9 +43,6 @@ bool ResizeThroughColours(const CBitmap& to, const CBitmap& from, ResampleOption
 // keep their layout. Null when there is no memory.
 Kernel::CPtr<CBitmap> CreateScaledCopy(const CBitmap&, CSize, ResampleOption::Type);
 
-// The bitmap itself when it is of that class, else a copy that knows where it came from. Null: that failed.
-Kernel::CPtr<CLtBitmap> AsLtBitmap(const Kernel::CPtr<CBitmap>&);
-
 // Each pixel is a mean. Indices have none: their copy has greys, or colours. Null: no memory.
 Kernel::CPtr<CBitmap> HalvePicture(const CBitmap&, int times);
 

@@ -104,8 +104,8 @@ public:
     // Dither modes: 0 none, 1 ordered, which makes each fourth pixel of white 252, 2 Floyd-Steinberg. From a
     // palette to a shorter one only with its colours; and the depth that it has already changes nothing: go
     // by way of 24 bits. What a transparent colour has cut out gets an entry of its own. Where none is left,
-    // or there is alpha that the new depth cannot hold, it shows again: ReturnSupported lays the picture
-    // onto a colour.
+    // in colours that were given or of 1 bit, or there is alpha that the new depth cannot hold, it shows
+    // again: ReturnSupported lays the picture onto a colour.
     bool SetColourDepth(int bitsPerPixel, const RGBQUAD* colours = nullptr, int ditherMode = 0) override;
     static int BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitmap* source,
                                      COLORREF reservedColour = 0, bool reserve = false);

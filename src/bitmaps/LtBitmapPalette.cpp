@@ -9,6 +9,7 @@
 #include "src/pixelops/Keys.h"
 #include "src/pixelops/PaletteBuild.h"
 
+#include <algorithm>
 #include <cstring>
 
 // CLtBitmap: palettes and changes of depth
@@ -196,7 +197,19 @@ bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int dit
     // Only 32 bits of colours can be looked at later; any other alpha must be declared now.
     const bool staysTransparent = getsAlpha && (hasTransparentColour || hadAlpha);
     if (hasTransparentColour && !widening) {
-        const auto entry     = bitsPerPixel <= 8 ? SetClearApart(*result) : std::nullopt;
+        auto entry = bitsPerPixel <= 8 ? SetClearApart(*result) : std::nullopt;
+        if (!entry && indexed && !colours &&
+            bitsPerPixel > 1) { // once more, with an entry that no pixel gets
+            COLORREF clear = 0;
+            GetTransparencyColour(clear);
+            const int count = BuildQuantizedPalette(bitsPerPixel, table, this, clear, true);
+            std::rotate(table, table + 1, table + count);
+            result->SetPalette(table, count, 0);
+            to.palette = to.palette.first(count - 1);
+            if (!DitherPixels(to, from, DitherMode(ditherMode)))
+                return false;
+            entry = SetClearApart(*result);
+        }
         hasTransparentColour = entry.has_value();
         transparentColour    = PALETTEINDEX(entry.value_or(0));
     }

@@ -95,6 +95,19 @@ const IPictureCodecs& IPictureCodecs::Current() {
 
 void IPictureCodecs::Register(const IPictureCodecs* codecs) { registered = codecs; }
 
+CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
+    if (const auto same = boost::dynamic_pointer_cast<CLtBitmap>(bitmap); same || !bitmap)
+        return same;
+    const auto copy = Kernel::MakePtr<CLtBitmap>();
+    if (!copy->CreateFromBaseBitmap(bitmap.get()))
+        return nullptr;
+    copy->SetContainerFormat(bitmap->GetContainerFormat());
+    copy->SetSubSampled(bitmap->IsSubSampled());
+    copy->SetDamagedFile(bitmap->GetDamagedFile());
+    copy->SetProfile(bitmap->GetProfile());
+    return copy;
+}
+
 bool KeepsShades(const CBitmap& bitmap, const GUID& format) {
     const Codec* codec = Codec::Find(format);
     if (!codec || codec->GetFormat().layouts.empty())

@@ -36,6 +36,9 @@ public:
     static void                  Register(const IPictureCodecs*); // not owned; null: the built-in ones
 };
 
+// The bitmap itself when it is of that class, else a copy that knows where it came from. Null: that failed.
+Kernel::CPtr<CLtBitmap> AsLtBitmap(const Kernel::CPtr<CBitmap>&);
+
 // Does a file of that format hold the bitmap's palette, its greys as such and its 16 bits a channel, as far
 // as it has any? One of few colours would come back with the noise of a JPEG. Yes for formats that are not
 // known here.

@@ -11,6 +11,8 @@ DWORD GetInks(GreyRule rule, BYTE level, BlackInkOf blackInkOf) {
     constexpr BYTE half = 128;
     if (rule == GreyRule::BlackInk)
         return blackInkOf(level);
+    if (rule == GreyRule::Burning)
+        return MakeKymc(254, 254, 254, 255);
     if (rule == GreyRule::HardLight && level < half)
         return MakeKymc(half, half, half, BYTE(half + blackInkOf(BYTE(2 * level)) / 2));
     return (255u - level) * 0x01010101;
@@ -21,7 +23,7 @@ DWORD GetInks(GreyRule rule, BYTE level, BlackInkOf blackInkOf) {
 GreyRule GetGreyRule(Fill::BlendMode mode, BYTE level, BurntPaper paper) {
     switch (mode) {
     case Fill::ColorBurn:
-        return level == 0 && paper == BurntPaper::TurnsBlack ? GreyRule::BlackInk : GreyRule::AllInks;
+        return level == 0 && paper != BurntPaper::Stays ? GreyRule::BlackInk : GreyRule::AllInks;
     case Fill::Lighten:
     case Fill::Screen:
     case Fill::ColorDodge:

@@ -13,12 +13,14 @@ enum class GreyRule : BYTE {
     Mixed,     // as the profile mixes it: beside colours, into which it is to fade
     AllInks,   // 255 less the level in each
     HardLight, // which takes half of all inks as nothing
+    Burning,   // black: just short of what would cover paper in colours, and all of the black ink
 };
 
 // Inks are blended each for itself. Black ink alone has none of the others, which is white to a blend mode:
 // black under Screen would bleach what lies beneath. So what a mode leaves alone in light, it is given in all
-// inks. On targets and in PDF pure black that burns covers paper too, and stays black ink.
-enum class BurntPaper : bool { Stays, TurnsBlack };
+// inks. On targets and in PDF pure black that burns covers paper too, and stays black ink. Only some readers
+// see it so: there solid black is Burning, as it is everywhere at the end of a fade.
+enum class BurntPaper : BYTE { Stays, TurnsBlack, DependsOnReader };
 
 GreyRule GetGreyRule(Fill::BlendMode, BYTE level, BurntPaper);
 

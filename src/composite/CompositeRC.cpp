@@ -152,18 +152,28 @@ void CCompositeRC::PushReColour(const CColour* colour) {
 // ---- Clips
 
 void CCompositeRC::PushClip(const CClip* clip) {
-    if (clip && !clip->IsNone() && GetDevice())
+    const bool clips = clip && !clip->IsNone() && GetDevice();
+    if (clips)
         GetCompositeDevice()->PushClip(clip);
     CCoverageRC::PushClip(clip);
+    clipsOnDevice.resize(GetStacks().clips.Size());
+    clipsOnDevice.back() = clips;
 }
 
 const CClip* CCompositeRC::PopClip() {
-    if (GetStacks().clips.CanPop() && !GetTopClip()->IsNone() && GetDevice())
+    if (GetStacks().clips.CanPop() && clipsOnDevice[GetStacks().clips.Size() - 1] && GetDevice())
         GetCompositeDevice()->PopClip();
     return CCoverageRC::PopClip();
 }
 
 bool CCompositeRC::HasFeatheredClip() const { return GetDevice() && GetDevice()->HasFeatheredClipArea(); }
+
+bool CCompositeRC::HasClipWithStroke() const {
+    const ClipArea* area = GetDevice() ? GetDevice()->GetState().clipAreas.get() : nullptr;
+    while (area && !area->parameters.edge->IsStroke())
+        area = area->below.get();
+    return area;
+}
 
 void CCompositeRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
                                 const ClipParameters* parameters) {
@@ -175,12 +185,11 @@ void CCompositeRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* 
 
     T2DPolyPolygon inWorld = area;
     inWorld.Transform(GetWorldTransform());
-    KeepClipArea(inWorld, parameters);
-
     area.Transform(GetCurrentTransform());
-    const ScaledClipParameters scaled(parameters, GetCurrentTransform().GetScale().GetX());
-    GetDevice()->PushClipArea(&area, parameters ? &scaled : nullptr);
-    UpdateClipArea();
+    KeepClipArea(inWorld, parameters, 1, [&] {
+        const ScaledClipParameters scaled(parameters, GetCurrentTransform().GetScale().GetX());
+        GetDevice()->PushClipArea(&area, parameters ? &scaled : nullptr);
+    });
 }
 
 void CCompositeRC::PushClipCurveArea(const T2DPolyCurve& curve, const ClipParameters* parameters) {
@@ -194,11 +203,10 @@ void CCompositeRC::PushClipCurveArea(const T2DPolyCurve& curve, const ClipParame
     Scratch<T2DPolyPolygon> inWorld;
     ExpandCurves(curve, inWorld.Get());
     inWorld->Transform(GetWorldTransform());
-    KeepClipArea(*inWorld, parameters);
-
-    const ScaledClipParameters scaled(parameters, GetCurrentTransform().GetScale().GetX());
-    GetCompositeDevice()->PushClipCurveArea(onDevice, parameters ? &scaled : nullptr);
-    UpdateClipArea();
+    KeepClipArea(*inWorld, parameters, 1, [&] {
+        const ScaledClipParameters scaled(parameters, GetCurrentTransform().GetScale().GetX());
+        GetCompositeDevice()->PushClipCurveArea(onDevice, parameters ? &scaled : nullptr);
+    });
 }
 
 // ---- Text

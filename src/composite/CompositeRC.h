@@ -221,6 +221,7 @@ private:
     bool           IsFlattenedInOne() const override;
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
+    bool           HasClipWithStroke() const; // for its edge
 
     ShapeWay FindWay(const Shape&, const CGDIBrush&, const CGDIPen&) const;
     void     DrawShape(const Shape&);
@@ -238,6 +239,7 @@ private:
     T2DPolyPolygon ApplyWarp(const Shape&) const;
     CRect          GetLineStyleBBox(const Shape&) const;
     CRect          GetShownBox(const Shape&) const;
+    bool           IsFillFlattened(const CGDIBrush&) const; // also because of its edge
     void           DrawAsAlpha(const Shape&);
     void           PlaceAsAlpha(const CRect&, Fill::BlendMode, const Drawing&);
     void           DrawAsTransparent(const Shape&);
@@ -273,6 +275,7 @@ private:
     void DrawWithConversions(const Picture&);
     void DrawDirectly(const CBitmap*, const CRect&, const CColour* recolour, const IPictureResource*);
 
+    std::vector<bool>        clipsOnDevice; // of each clip: has the device been given it?
     CRenderer*               renderer    = nullptr;
     const CompositeSettings* pdfSettings = nullptr;
     PageStart                pageStart;

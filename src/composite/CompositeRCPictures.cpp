@@ -192,6 +192,13 @@ void CCompositeRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, c
     const bool       recolours = SetRCFlag(RC_Flags::RecolourBitmaps, false); // pictures, but not frames
     const AtScopeEnd restore([&] { SetRCFlag(RC_Flags::RecolourBitmaps, recolours); });
 
+    // Frames are painted plainly, whatever brush and pen are.
+    const CGDIBrush&          given = *CurrentBrush();
+    const Kernel::CPtr<CFill> fill  = given.GetFill()->CloneWithAdjustments();
+    fill->SetBlendMode(Fill::Normal);
+    const CBrushSession brush(this, CGDIBrush(fill.get(), given.GetTransparency()));
+    const CPenSession   noPen(this, *CGDIPen::GetNull());
+
     // What is seen of it may end between whole units.
     const T2DArrayPoint corners(rect, false);
     const FineShape     fine(this, corners);

@@ -68,7 +68,7 @@ ShapeWay CCompositeRC::FindWay(const Shape& shape, const CGDIBrush& brush, const
                            .pen       = pen,
                            .clearFill = !brush.IsNone() && IsTransparentBrush(),
                            .clearLine = !pen.IsNone() && IsTransparentPen(),
-                           .flatFill  = IsFlattened(brush),
+                           .flatFill  = IsFillFlattened(brush),
                            .flatLine  = IsFlattened(pen),
                            .hasEdge   = HasEdge(),
                            .isSoft    = HasFeatheredClip()};
@@ -290,15 +290,18 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     const bool             inks = PaintsInInks();
     const CDrawMode* const mode = CurrentDrawMode();
 
-    T2DOutline         bands;
-    BandColours        colours;
-    const T2DLtGeneral toPlace = MakeBands(
-        fill, &bands, colours, {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), inks},
-        {.colourTransform  = ForSurface(GetColourTransform(), inks),
-         .recolour         = GetDevice()->GetReColour(),
-         .drawMode         = IsPlate(mode) ? mode : nullptr,
-         .colourAttributes = CurrentColourAttributes()},
-        toDevice);
+    // Each is cut with the shape: if that has thousands of points, more bands than these would take minutes.
+    const int most  = std::max(int(1'000'000 / area.points.size()) & ~1, 256);
+    const int count = std::min(CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), most);
+
+    T2DOutline            bands;
+    BandColours           colours;
+    const T2DLtGeneral    toPlace = MakeBands(fill, &bands, colours, {&area, {}, count, inks},
+                                              {.colourTransform  = ForSurface(GetColourTransform(), inks),
+                                               .recolour         = GetDevice()->GetReColour(),
+                                               .drawMode         = IsPlate(mode) ? mode : nullptr,
+                                               .colourAttributes = CurrentColourAttributes()},
+                                              toDevice);
     const FillModeSession evenOdd(*this, ALTERNATE);
     if (colours.empty())
         return BitmapFill({area.points, area.counts});

@@ -100,6 +100,8 @@ bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi)
 }
 
 bool CCompositeRC::Succeeded(const CBitmapRC& context) {
+    if (GetDevice() && context.GetDevice())
+        GetDevice()->TakeWarnings(*context.GetDevice());
     if (context.HadError())
         OnError(RcError::DrawingFailed);
     return !context.HadError();
@@ -652,13 +654,17 @@ CRect CCompositeRC::CutToShown(CRect rect) const {
 }
 
 // What lies off the page or outside the clips would cost a bitmap time and memory. The rest keeps a rim, so
-// that no edge of a bitmap shows.
+// that no edge of a bitmap shows. Ink of a stroke can reach beyond its clip.
 CRect CCompositeRC::CutPlaceToShown(const CRect& onDevice) const {
     CRect shown = GetShownArea();
     if (shown.IsRectEmpty())
         return onDevice;
-    if (const T2DPolyPolygon* const clip = GetClipArea(); clip && !clip->IsEmpty() && !HasFeatheredClip())
-        shown.IntersectRect(shown, GetViewTransform().ApplyToMaxRect(clip->GetBBox()));
+    if (const T2DPolyPolygon* const clip = GetClipArea(); clip && !clip->IsEmpty() && !HasClipWithStroke()) {
+        CRect box = GetViewTransform().ApplyToMaxRect(clip->GetBBox());
+        if (HasFeatheredClip())
+            box.InflateRect(box.Width() / 4, box.Height() / 4);
+        shown.IntersectRect(shown, box);
+    }
     if (!shown.IntersectRect(shown, onDevice) || shown == onDevice)
         return shown;
     const int rim = ToInt(std::ceil(2 * GetDeviceDpi() / GetSettingsInForce().GetRasterDpi()));
@@ -701,13 +707,20 @@ bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode) const {
             !GetCompositeDevice()->BlendsPictures(mode));
 }
 
+bool CCompositeRC::IsFillFlattened(const CGDIBrush& brush) const {
+    const Fill::BlendMode mode = brush.GetBlendMode();
+    return IsFlattened(brush) || (!brush.IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+                                  GetCompositeDevice()->BlendsPictures(mode) &&
+                                  BlendsWithEdge(mode, CurrentEdge()->GetLineStyle()));
+}
+
 // Polygons go by the device's settings.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     if (!HasEdge() && ShowsNothing(*CurrentBrush(), *GetPenToDraw()))
         return;
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
-    const bool       blends = IsFlattened(*CurrentBrush()) || IsFlattened(*GetPenToDraw());
+    const bool       blends = IsFillFlattened(*CurrentBrush()) || IsFlattened(*GetPenToDraw());
     const PictureWay way =
         FindPictureWay(GetRoadRules(shape.curve), blends, IsValidPen() || HasEdge(), ability);
     if (!way.withPage)

@@ -13,7 +13,7 @@ CRect CCoverageRC::ToDevice(const CRect& rect) const {
     area.NormalizeRect();
     if (const T2DPolyPolygon* const clip = GetClipArea();
         clip && !clip->IsEmpty() && !(GetDevice() && GetDevice()->HasFeatheredClipArea()))
-        area.IntersectRect(area, GetViewTransform().ApplyToMaxRect(clip->GetBBox()));
+        area.IntersectRect(area, GetViewTransform().ApplyToMaxRect(GetStacks().clipAreas.Top().box));
     return area;
 }
 

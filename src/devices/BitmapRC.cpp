@@ -13,6 +13,7 @@
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/devices/DeviceThread.h"
+#include "src/render/DrawingSessions.h"
 
 #include <algorithm>
 
@@ -123,7 +124,14 @@ void CBitmapRC::BindDevice(const CRect& clip) {
 CBitmapDevice* CBitmapRC::GetBitmapDevice() { return dynamic_cast<CBitmapDevice*>(GetDevice()); }
 
 void CBitmapRC::Render(CRenderer* page) {
-    CRenderContext::Render(page);
+    const bool hadBackground = GetBlendBackground();
+    try {
+        CRenderContext::Render(page);
+    } catch (...) {
+        if (!hadBackground && GetBlendBackground())
+            PopBlendBackground(false);
+        throw;
+    }
     if (!GetDevice()) // a detached bitmap leaves it
         OnError(RcError::NoBitmap);
 }
@@ -340,15 +348,19 @@ int CBitmapRC::ReleaseSynchronousRender() {
 
 void CBitmapRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
                              const ClipParameters* parameters) {
-    const size_t before = GetStacks().clipAreas.Size();
+    const size_t     before = GetStacks().clipAreas.Size();
+    auto&            saved  = savedClips.emplace_back();
+    bool             holds  = false;
+    const AtScopeEnd undo([&] {
+        if (!holds)
+            GetStacks().clipAreas.Size() > before ? CBitmapRC::PopClipArea() : savedClips.pop_back();
+    });
     CRenderContext::PushClipArea(points, counts, parameters);
     if (GetStacks().clipAreas.Size() == before)
         return;
 
-    auto& saved = savedClips.emplace_back();
-    if (!GetDevice() || !GetDevice()->GetState().clipAreas)
-        return;
-    const auto contexts = GetClippedDCs();
+    const bool told     = GetDevice() && GetDevice()->GetState().clipAreas;
+    const auto contexts = told ? GetClippedDCs() : std::array<CDC*, 2>();
     for (size_t i = 0; i < contexts.size(); ++i) {
         if (!contexts[i])
             continue;
@@ -358,6 +370,7 @@ void CBitmapRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* cou
                                                   ClipParameters::GetFillRule(parameters));
         contexts[i]->SelectClipRgn(&region, RGN_AND);
     }
+    holds = true;
 }
 
 void CBitmapRC::PopClipArea() {

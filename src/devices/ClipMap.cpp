@@ -105,7 +105,8 @@ void ClipMap::AddSoftArea(int feather, const BrushEdge& edge) {
         const auto add = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform) {
             Rasterize(rasterizer, clip, transform, conditions.quality, conditions.gamma);
         };
-        mask = MakeFeatheredMask(area->polygons, add, toDevice, feather, CLineStyle::Join_Direct, bounds);
+        mask = MakeFeatheredMask(area->polygons, ClipParameters::GetFillRule(&area->parameters), add,
+                                 toDevice, feather, CLineStyle::Join_Direct, bounds);
     } else {
         mask = Plane(bounds);
         Rasterizer rasterizer;

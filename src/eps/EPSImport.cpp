@@ -43,7 +43,7 @@ std::string WhyNothing(std::span<const BYTE> file) {
 // What import(bytes) makes of the file, whose name the log then tells
 template <class Import>
 auto ImportFile(const CString& path, Import import) {
-    const PictureRequest request;
+    const PictureRequest request(path);
     const auto           file    = IsPostScriptFile(path) ? Kernel::RefRawData::Load(path) : nullptr;
     auto                 picture = file ? import(file->GetBytes()) : nullptr;
     if (!picture)

@@ -10,12 +10,16 @@ Kernel::CPtr<CFill> MakeNeutralInInks(const CFill& fill, Fill::BlendMode mode, B
             if (!colour || colour->IsCMYKPreferred() || colour->IsSpotColour() || !colour->IsGray())
                 return;
             const BYTE level = RedOf(colour->GetRGB());
-            if (const GreyRule rule = GetGreyRule(mode, level, paper); rule != GreyRule::BlackInk)
+            GreyRule   rule  = GetGreyRule(mode, level, paper);
+            if (rule == GreyRule::BlackInk && mode == Fill::ColorBurn && !staysBlack)
+                rule = GreyRule::Burning;
+            if (rule != GreyRule::BlackInk)
                 colour = std::make_unique<InkGrey>(level, rule, colour->GetAlpha());
         }
 
         Fill::BlendMode mode;
         BurntPaper      paper;
+        bool            staysBlack;
     };
 
     constexpr BYTE middle   = 128;
@@ -24,8 +28,9 @@ Kernel::CPtr<CFill> MakeNeutralInInks(const CFill& fill, Fill::BlendMode mode, B
         return nullptr; // pictures and meshes see to it themselves
     const auto   neutral = fill.CloneWithAdjustments();
     GreyReplacer replacer;
-    replacer.mode  = mode;
-    replacer.paper = paper;
+    replacer.mode       = mode;
+    replacer.paper      = paper;
+    replacer.staysBlack = fill.IsSolid() && paper != BurntPaper::DependsOnReader;
     neutral->Accept(&replacer);
     return neutral;
 }

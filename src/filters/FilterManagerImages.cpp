@@ -3,8 +3,8 @@
 #include "platform/codecs/Codec.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/ClassProperty.h"
-#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/ImageProperty.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterCodecs.h"
 #include "src/filters/FilterManager.h"
 

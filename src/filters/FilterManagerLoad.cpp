@@ -2,6 +2,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MonoBitmap.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
@@ -19,10 +20,16 @@ constexpr const char* noFilter = "no filter has the format that was asked for";
 std::atomic<bool>                quietMode = false;
 thread_local std::optional<bool> quietLoad;
 
-// A file's load has its own flag, and leaves quiet mode off.
-struct FileLoad : QuietLoad {
-    using QuietLoad::QuietLoad;
-    ~FileLoad() { quietMode = false; }
+// A file's load has its own flag. The host's own leaves quiet mode off; one that a resource makes, as it was.
+struct FileLoad {
+    explicit FileLoad(bool quiet) : isHosts(!quietLoad), load(quiet) {}
+    ~FileLoad() {
+        if (isHosts)
+            quietMode = false;
+    }
+
+    const bool      isHosts;
+    const QuietLoad load;
 };
 
 // step(filter) for the first filter, if there is one, and then for the others, until one answers
@@ -87,7 +94,7 @@ Bitmap LoadNamed(FilterManager& manager, Filter::Bytes file, const GUID& format,
 template <class Source>
 std::unique_ptr<TMetaFile> LoadDrawing(Filter* filter, const Source& source, const CString& name,
                                        tagImportInfo* wanted) {
-    const PictureRequest request;
+    const PictureRequest request(name);
     auto                 drawing = filter ? filter->LoadTMF(source, wanted) : nullptr;
     if (!filter)
         request.Refuse(name, noFilter);
@@ -256,7 +263,7 @@ Bitmap FilterManager::Load(Bytes file, const GUID& format, bool formatOnly, int 
 
 // No filter is asked twice: it may have a question for the user.
 Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, tagImportInfo* wanted) {
-    const PictureRequest request;
+    const PictureRequest request(path);
     const TCFileName     name(path);
     if (!name.Exists())
         return request.Refuse(path);

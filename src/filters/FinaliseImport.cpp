@@ -6,6 +6,7 @@
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/Copies.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/colour/ChangeColours.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/ColourManager.h"

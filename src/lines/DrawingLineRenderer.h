@@ -29,6 +29,9 @@ public:
     // Fills with the pen's fill and transparency.
     virtual void LineStylePolyPolygon(const T2DArrayPoint&, const std::vector<int>& counts) = 0;
 
+    // Keeps what follows within an even-odd area, in the units of the line's points. Null: no longer.
+    virtual void ClipTo(const T2DPolyPolygon*) {}
+
     // A box around all that can show, in the units of the line's points, so that dashes far outside cost
     // nothing. Nothing: not known, as while recording or under a mesh.
     virtual std::optional<CRect> GetVisibleArea() const = 0;

@@ -19,7 +19,16 @@ void CFillingLineVisitor::VisitText(const T2DOutline& letters) {
 void CFillingLineVisitor::Flush() {
     if (HasMoreRims())
         return;
-    CutToLimit(polygons); // each path has its own
+    if (!CutToLimit(polygons)) { // each path has its own
+        ClipTo(&GetLimit());
+        try {
+            FillByWinding(polygons);
+        } catch (...) {
+            ClipTo(nullptr);
+            throw;
+        }
+        return ClipTo(nullptr);
+    }
     if (!holdsPaths)
         return FillByWinding(polygons);
     held += polygons;

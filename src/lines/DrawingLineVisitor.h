@@ -20,6 +20,7 @@ protected:
     virtual int  SetFillMode(int mode)               = 0; // 1 even-odd, 2 winding; gives the former one
     virtual void FillPolygons(const T2DPolyPolygon&) = 0; // with the pen's fill and transparency
     virtual bool ShowsOverlaps() const { return false; }  // is it seen where the pen has painted twice?
+    virtual void ClipTo(const T2DPolyPolygon*) {}         // even-odd; null: no longer
 
 private:
     void FillByWinding(T2DPolyPolygon&); // and empties it
@@ -44,6 +45,7 @@ public:
     void                 WarnOfUnfinishedLine() override;
     std::optional<CRect> GetVisibleArea() const override;
     T2DLtGeneral         GetRasterTransform() const override;
+    bool                 ClipsToLimit() const override { return true; }
     void                 BeginPaths() override;
     void                 EndPaths() override;
 
@@ -51,6 +53,7 @@ private:
     int  SetFillMode(int mode) override;
     void FillPolygons(const T2DPolyPolygon&) override;
     bool ShowsOverlaps() const override { return renderer && renderer->ShowsOverlaps(); }
+    void ClipTo(const T2DPolyPolygon* area) override { renderer ? renderer->ClipTo(area) : void(); }
 
     Kernel::CPtr<IDrawingLineRenderer> renderer; // null: nothing is drawn
     GatheredPaint                      paint;

@@ -107,9 +107,14 @@ Turn GetTurnOfEdges(const T2DPolyPolygon& rims) {
     return std::abs(area - enclosed) <= area / 1000 ? turn : Turn::Unknown;
 }
 
+size_t GetMostPointsOnOneSide(const CLineStyleVisitor* visitor) {
+    return visitor && visitor->ClipsToLimit() ? SIZE_MAX : mostPointsOnOneSide;
+}
+
 // A line that lies on one side of a closed shape stays there, also where that is narrower than the line.
-T2DPolyPolygon GetOwnSide(const CLineStyle& style, T2DPolyPolygon rims, bool toInner) {
-    const Turn turn = GetTurn(rims, mostPointsOnOneSide);
+T2DPolyPolygon GetOwnSide(const CLineStyle& style, T2DPolyPolygon rims, bool toInner,
+                          const CLineStyleVisitor* visitor) {
+    const Turn turn = GetTurn(rims, GetMostPointsOnOneSide(visitor));
     if (turn == Turn::Unknown)
         return {};
     if ((turn == Turn::Clockwise) != toInner)
@@ -215,7 +220,7 @@ bool HasEdges(const CLineStyle& style) {
 }
 
 RimsOfShape::RimsOfShape(const CLineStyle& style, const T2DArrayPoint& points, const std::vector<int>& counts,
-                         double resolution) {
+                         double resolution, const CLineStyleVisitor* visitor) {
     const double offset   = style.GetOffset();
     const bool   isOffset = std::abs(offset) > CLineStyle::epsilon, isDouble = !isOffset && IsDouble(style);
     const bool   isOnOneSide = !isOffset && !isDouble && IsOnOneSide(style);
@@ -224,7 +229,7 @@ RimsOfShape::RimsOfShape(const CLineStyle& style, const T2DArrayPoint& points, c
         return;
     rims = T2DPolyPolygon(points, counts, true);
     ThinToCut(rims.points, &rims.counts, resolution);
-    if (rims.points.size() > (isOnOneSide ? mostPointsOnOneSide : mostPointsToCut))
+    if (rims.points.size() > (isOnOneSide ? GetMostPointsOnOneSide(visitor) : mostPointsToCut))
         return;
     const auto given = rims.points;
     rims.Orient(T2DShapeMan::RunsClockwise(rims));
@@ -235,7 +240,8 @@ RimsOfShape::RimsOfShape(const CLineStyle& style, const T2DArrayPoint& points, c
             limit = GetLimitOfDashes(style, rims, resolution);
         return;
     }
-    limit.area = isOffset ? GetRoomBeside(rims, style) : GetOwnSide(style, rims, GetWidthToInner(style) > 0);
+    limit.area =
+        isOffset ? GetRoomBeside(rims, style) : GetOwnSide(style, rims, GetWidthToInner(style) > 0, visitor);
 }
 
 bool CLineStyleHelper::Init(const CPoint* points, int count, bool isClosed) {
@@ -269,7 +275,8 @@ void CLineStyleHelper::FindLimits() {
         const T2DArrayPoint rim(path.data(), int(path.size()));
         if (IsDouble(style))
             turn = GetTurnOfEdges(rim);
-        else if (limit.area = GetOwnSide(style, rim, GetWidthToInner(style) > 0); limit.area.IsEmpty())
+        else if (limit.area = GetOwnSide(style, rim, GetWidthToInner(style) > 0, visitor);
+                 limit.area.IsEmpty())
             limit.area = GetWoundShape(rim, GetWidthToInner(style) > 0);
         if (turn != Turn::Unknown && HasDashesToCut(style, rim))
             limit = GetLimitOfDashes(style, rim, resolution);

@@ -12,7 +12,8 @@ bool HasEdges(const CLineStyle&);
 // The rims of a closed shape, all with its ink on the same side, and what a line that runs along all of them
 // keeps to. With neither a limit nor a turn, each rim has a line of its own.
 struct RimsOfShape {
-    RimsOfShape(const CLineStyle&, const T2DArrayPoint&, const std::vector<int>& counts, double resolution);
+    RimsOfShape(const CLineStyle&, const T2DArrayPoint&, const std::vector<int>& counts, double resolution,
+                const CLineStyleVisitor* = nullptr);
 
     bool AreOne() const { return !limit.area.IsEmpty() || turn != CLineStyleVisitor::Turn::Unknown; }
 

@@ -94,7 +94,7 @@ void CLineStyle::Generate(const T2DArrayPoint& points, const std::vector<int>& c
         Generate(first, count, closed, visitor, resolution);
     };
     if (closed && visitor) {
-        if (RimsOfShape shape(*this, points, counts, resolution); shape.AreOne()) {
+        if (RimsOfShape shape(*this, points, counts, resolution, visitor); shape.AreOne()) {
             visitor->BeginRims(std::move(shape.limit), shape.turn);
             ForEachSubPath(shape.rims.points, shape.rims.counts, generate);
             visitor->EndRims();

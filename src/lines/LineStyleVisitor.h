@@ -39,6 +39,7 @@ public:
         T2DPolyPolygon area, outerArea;
     };
     virtual void LimitTo(Limit) {}
+    virtual bool ClipsToLimit() const { return false; } // also a line of any number of points
 
     // For all that follows: which way round its shape a closed path runs. Unknown, as at first: it may cross
     // itself.

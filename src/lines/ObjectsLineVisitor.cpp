@@ -186,24 +186,28 @@ void CObjectsLineVisitor::Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon) {
         to.points.insert(to.points.end(), polygon.begin(), polygon.end());
 }
 
-void CObjectsLineVisitor::CutToLimit(T2DPolyPolygon& line) {
+bool CObjectsLineVisitor::CutToLimit(T2DPolyPolygon& line) {
     if (!IsLimited())
-        return;
+        return true;
     const auto cut = [this](T2DPolyPolygon& lines, const T2DPolyPolygon& area) {
         constexpr size_t many = 4096;
         if (lines.IsEmpty())
-            return;
+            return true;
         auto within = T2DShapeMan::IntersectInPieces(lines, T2DFill::Winding, area, T2DFill::EvenOdd,
                                                      area.points.size() > many ? 0.5 : 3, GetVisibleArea());
         if (!within)
-            return;
+            return false;
         lines = *std::move(within);
         std::ranges::reverse(lines.points); // pieces have their rims the other way round
         std::ranges::reverse(lines.counts);
+        return true;
     };
-    cut(line, limit.area);
+    const bool isCut = cut(line, limit.area);
+    if (limit.outerArea.IsEmpty())
+        return isCut;
     cut(outerLines, limit.outerArea);
     line += std::exchange(outerLines, {});
+    return true; // each of the two would need a clip of its own
 }
 
 } // namespace TovixGDI

@@ -41,9 +41,12 @@ protected:
     // The first polygon, often the only one, is not copied.
     static void Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon);
 
-    bool IsLimited() const { return !limit.area.IsEmpty(); }
-    bool HasMoreRims() const { return inRims; } // what has come waits for them
-    void CutToLimit(T2DPolyPolygon&);           // what has come for one line, all at once
+    bool                  IsLimited() const { return !limit.area.IsEmpty(); }
+    const T2DPolyPolygon& GetLimit() const { return limit.area; }
+    bool                  HasMoreRims() const { return inRims; } // what has come waits for them
+
+    // What has come for one line, all at once. False: it would take too long, and the line is as it was.
+    bool CutToLimit(T2DPolyPolygon&);
 
 private:
     void GenerateSingleLine();

@@ -4,7 +4,9 @@
 
 namespace TovixGDI {
 
-// Keeps the shape of a line, and on request its line ends. It cannot keep the objects of a chain.
+// Keeps the shape of a line, and on request its line ends. It cannot keep the objects of a chain. A line that
+// is to lie on one side of its path lies on both where that has very many points: more than 32,768, or some
+// thousands of small steps. Where it is drawn, it is clipped instead.
 class COutlineLineVisitor : public CObjectsLineVisitor {
 public:
     explicit COutlineLineVisitor(bool skipInner = false, bool skipOuter = false, bool collectEnds = false)

@@ -395,7 +395,12 @@ void CSWFDevice::PushClipCurveArea(const T2DPolyCurve& area, const ClipParameter
         T2DPolyPolygon flat;
         area.ExpandAdaptive(&flat, unitsPerTwip);
         own.clips.push_back({.soft = true});
-        return CDevice::PushClipArea(&flat, parameters);
+        try {
+            return CDevice::PushClipArea(&flat, parameters);
+        } catch (...) {
+            own.clips.pop_back();
+            throw;
+        }
     }
     const CGDIBrush brush(RGB(255, 0, 0));
     const CGDIPen   pen(RGB(255, 0, 0), 1.0);

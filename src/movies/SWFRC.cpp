@@ -249,16 +249,6 @@ void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitma
     }
 }
 
-// Frames are painted plainly, whatever the brush.
-void CSWFRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString& name,
-                              const CFrameParams& frame) {
-    const CGDIBrush&          given = *CurrentBrush();
-    const Kernel::CPtr<CFill> fill  = given.GetFill()->CloneWithAdjustments();
-    fill->SetBlendMode(Fill::Normal);
-    const CBrushSession brush(this, CGDIBrush(fill.get(), given.GetTransparency()));
-    CMotionRC::DoDrawTiledFrame(picture, rect, name, frame);
-}
-
 // ---- Where an object is
 
 double CSWFRC::Tween(const MotionTransform& motion, double time, FlashTweenEnvelope envelope, double start,

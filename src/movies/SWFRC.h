@@ -78,7 +78,6 @@ public:
 protected:
     void DoPolyCurve(const T2DPolyCurve&) override;
     void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
-    void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&) override;
     bool IsCompatibleColourSpace(const CBitmap*) const override { return true; }
 
     double GetVisiblePixels() const override { return 1. / CSWFDevice::unitsPerTwip; } // a file has no finer

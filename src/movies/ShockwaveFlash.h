@@ -3,8 +3,9 @@
 // or filters, and the movie reaches no file and no address. So scripts lack Sound, SharedObject, XML,
 // LoadVars and their like, BitmapData, most of flash.geom, super, registerClass, addProperty, watch,
 // transform and _droptarget; the log tells once of each that a movie asks for. They style text fields only as
-// a whole, cannot change a Date, and their timers run once for each frame at most. The newer byte code is not
-// run. A movie that asks for too much time or memory stands still. One thread at a time.
+// a whole, and set neither their variable nor their password: what that would hide shows. They cannot change
+// a Date, and their timers run once for each frame at most. The newer byte code is not run. A movie that asks
+// for too much time or memory stands still. One thread at a time.
 //
 //     TCShockwaveFlash player(CSize(320, 240));
 //     player.put_Movie(path);

@@ -1,6 +1,6 @@
 #include "src/oldfilters/BridgeFilters.h"
 
-#include "src/bitmaps/Copies.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
 #include "src/oldfilters/LeadBitmaps.h"
 #include "src/oldfilters/LtBitmapFile.h"
@@ -42,9 +42,13 @@ int CFileFilterBridge::FileImport(const CString& path, Imported& picture, TCProg
         (row.format == FormatId::Jpeg && bitmap->GetBitsPerPixel() == 32 && !bitmap->SetColourDepth(24)))
         return Failed;
 
+    const bool isTransparent = bitmap->IsTransparent();
+    if (isTransparent && !bitmap->SetColourDepth(32)) // a clear entry of a palette becomes alpha
+        return Failed;
     std::unique_ptr<CDiBitmap> packed =
-        bitmap->IsTransparent() ? std::make_unique<CResourceBitmap>() : std::make_unique<CDiBitmap>();
-    if (!packed->FromMemory(TovixPixels::ToDib(*bitmap), true))
+        isTransparent ? std::make_unique<CResourceBitmap>() : std::make_unique<CDiBitmap>();
+    const std::vector<BYTE> dib = TovixPixels::ToDib(*bitmap);
+    if (!packed->FromMemory(isTransparent ? CDiBitmap::NameAlpha(dib) : dib, true))
         return Failed;
     packed->SetOriginalFilename(path);
     packed->SetUpi(row.forces96Dpi ? 96 : bitmap->GetSafeXResolution());

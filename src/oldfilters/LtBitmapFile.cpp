@@ -1,7 +1,7 @@
 #include "src/oldfilters/LtBitmapFile.h"
 
 #include "platform/base/Verify.h"
-#include "src/bitmaps/Copies.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/colour/ColourChain.h"
 
 namespace TovixGDI {

@@ -131,12 +131,13 @@ Kernel::CPtr<const CFillGradient> CPDFDevice::MakeFillForInks(const CFillGradien
         inks ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::TurnsBlack) : nullptr;
     const auto copy =
         boost::static_pointer_cast<CFillGradient>(neutral ? neutral : fill.CloneWithAdjustments());
-    if (!inks)
-        return copy;
-    ColourIntPairs stops = copy->GetColourIntPairs();
-    stops.SetColourTransform(GetColourTransform(true));
-    stops.SetReColour(GetReColour() ? GetReColour() : fill.GetReColour());
-    copy->SetColourIntPairs(MakeInkStops(stops, LastStop::AtTheEnd).Clone());
+    ColourIntPairs stops = GetSeenStops(copy->GetColourIntPairs());
+    if (inks) {
+        stops.SetColourTransform(GetColourTransform(true));
+        stops.SetReColour(GetReColour() ? GetReColour() : fill.GetReColour());
+        stops = MakeInkStops(stops, LastStop::AtTheEnd).Clone();
+    }
+    copy->SetColourIntPairs(stops);
     return copy;
 }
 
@@ -230,8 +231,8 @@ bool CPDFDevice::Shade(const CFillGradient& given) {
     };
     add(0, colours[0]);
     for (size_t i = 0; i + 1 < colours.size(); ++i)
-        add(double(stops[i].GetValue()) / GradientEnd, colours[i]);
-    add(1, colours.back());
+        add(std::min(stops[i].GetValue(), GradientEnd - 1) / double(GradientEnd), colours[i]);
+    add(1, colours.back()); // also where the first stands at the end
 
     const T2DLtGeneral toPage = GetCurrentTransform() + GetLtToPdf();
     if (const auto* const round = dynamic_cast<const CFillEllipse*>(fill.get())) {

@@ -295,7 +295,7 @@ void CPDFDevice::SetCurrentColour(const char* which, const CFill& fill, bool tex
     const CColour* const colour  = fill.GetLastColour();
     const bool           blends  = colour && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
     const auto           neutral = blends && (IsShownInInks(*colour) || IsPlate(GetDrawMode()))
-                                       ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::TurnsBlack)
+                                       ? MakeNeutralInInks(fill, fill.GetBlendMode(), BurntPaper::DependsOnReader)
                                        : nullptr;
     SetCurrentColour(which, neutral ? neutral->GetLastColour() : colour, text);
 }
@@ -551,12 +551,20 @@ bool CPDFDevice::PolyCurve(const T2DPolyCurve& path) {
 void CPDFDevice::PushState(const T2DPolyPolygon* softArea, const ClipParameters* parameters,
                            const std::function<void()>& outputPath) {
     TovixPDF::Content& content = GetContent();
-    clips.push_back(softArea != nullptr);
+    clips.push_back(false);
     content.Save();
-    if (softArea)
-        return CDevice::PushClipArea(softArea, parameters);
-    outputPath();
-    content.Clip(parameters ? parameters->fillMode != WINDING : GetPolyFillMode() == ALTERNATE);
+    try {
+        if (softArea) {
+            CDevice::PushClipArea(softArea, parameters);
+            clips.back() = true;
+            return;
+        }
+        outputPath();
+        content.Clip(parameters ? parameters->fillMode != WINDING : GetPolyFillMode() == ALTERNATE);
+    } catch (...) {
+        PopClipArea();
+        throw;
+    }
 }
 
 void CPDFDevice::PushClipArea(const CPoint* points, const int* counts, int polygons) {

@@ -65,7 +65,14 @@ void CPdfRC::Render(CRenderer* page) {
             Device().CheckPagePlace();
         Device().CheckInks();
     }
-    CCompositeRC::Render(page);
+    const size_t depth = openLayers.size();
+    try {
+        CCompositeRC::Render(page);
+    } catch (...) {
+        while (openLayers.size() > depth)
+            EndLayer();
+        throw;
+    }
 }
 
 void CPdfRC::Reset() {

@@ -137,6 +137,11 @@ bool PdfRenderTreeDevice::SetPictureBlendMode(Fill::BlendMode mode) { return pdf
 
 void PdfRenderTreeDevice::SetSmoothPictures(bool smooth) { pdf->SetSmoothPictures(smooth); }
 
+int PdfRenderTreeDevice::GetMostDpi() const {
+    const auto& images = CompositeSettings::OrDefaults(pdf->CCompositeDevice::GetPDFSettings()).images;
+    return images[0].downsample ? images[0].resolution : 0;
+}
+
 std::unique_ptr<BandedPicture> PdfRenderTreeDevice::StartPicture(CSize size, const CRect& rect) {
     return pdf->StartPicture(size, rect);
 }

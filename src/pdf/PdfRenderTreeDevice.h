@@ -58,6 +58,7 @@ public:
     bool BlendsPictures(Fill::BlendMode) const override;
     bool SetPictureBlendMode(Fill::BlendMode) override;
     void SetSmoothPictures(bool) override;
+    int  GetMostDpi() const override;
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
 
 private:

@@ -8,8 +8,8 @@
 
 namespace TovixGDI {
 
-// Only pixels that nobody can have changed meanwhile have such copies: who owns them says so whenever it
-// hands them out. What was handed out for writing once never has any.
+// Only pixels that nobody can have changed meanwhile have such copies: who makes them says so, and whoever
+// hands them out for writing. Those never have any again, nor has what a host makes of them.
 void NoteLastingPixels(const TovixPixels::View&);
 void NoteWritablePixels(const TovixPixels::View&);
 

@@ -1,7 +1,7 @@
 // Separations: a page is printed once for each ink, through a mode that turns every colour into the amount of
 // that ink. In RGB it shows as a grey, black for full ink; in inks, all four hold it. The registration colour
-// prints on every plate, a spot colour on the plate of its name alone. Of draw modes only the last one pushed
-// counts: for a negative of one plate, draw the plate on a bitmap, and that through a CDrawModeInvert.
+// prints on every plate. Of draw modes only the last one pushed counts: for a negative of one plate, draw the
+// plate on a bitmap, and that through a CDrawModeInvert.
 #pragma once
 
 #include "platform/objects/EnumNames.h"
@@ -70,7 +70,7 @@ public:
     std::unique_ptr<CDrawMode> Clone() const override;
 
     SepColour GetSepColour() const { return plate; }
-    void      AddExcludedColour(const CColour*); // one that has a plate of its own
+    void      AddExcludedColour(const CColour*); // a spot colour, which else prints as the inks it looks like
 
     const ColourList& GetExcludedColours() const { return excludedColours; }
 

@@ -259,7 +259,7 @@ void CPrinterRC::RunPass(ModeOption option, bool marksPrint) {
     }
     const AtScopeEnd reattach([&] { standIn ? DetachDeviceDC(printer) : void(); });
     if (!AbortDraw())
-        renderer->Render(this);
+        RunRenderer(*renderer);
 }
 
 // The device takes a frame that is too wide for none, also where it lies beside the page.
@@ -291,10 +291,10 @@ void CPrinterRC::WarnOfLostGround() const {
 void CPrinterRC::Render(CRenderer* given) {
     if (!TC_VERIFY(given && GetPrinterDevice() && !renderer))
         return;
+    const AtScopeEnd forget([&] { renderer = nullptr; });
     renderer  = given;
     pageStart = PageStart(*this);
     hasMarks  = false;
-    const AtScopeEnd forget([&] { renderer = nullptr; });
     PaintPaper();
     if (CurrentDrawMode() && CurrentDrawMode()->CanSeparate() && !GetColourTransform())
         TCTraceError(plainInksText, false);
@@ -345,7 +345,11 @@ void CPrinterRC::Render(CRenderer* given) {
 void CPrinterRC::ToMode(const PrintedCall& call) {
     if (!TC_VERIFY(mode && GetPrinterDevice()))
         return;
-    mode->Take(call);
+    {
+        // A garland's objects come here too, and their points have been made from none of these.
+        const AtScopeEnd restore([&, given = std::exchange(curves, nullptr)] { curves = given; });
+        mode->Take(call);
+    }
     if (modeOption == ModeDraw && (!GetDeviceDC() || GetDeviceDC()->Failed()))
         OnError(RcError::DrawingFailed);
 }

@@ -475,7 +475,7 @@ void CPrinterRCModeDraw::StrokeAsPolygons(const T2DArrayPoint& points, const CAr
 
 void CPrinterRCModeDraw::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     std::optional<Clipped> clipped;
-    if (depth == 0)
+    if (depth == 0 || (GetClip() && GetClip() != lastClip.area)) // a line may have one of its own
         clipped.emplace(*this);
     Fill(*context.CurrentPen(), points, counts);
 }

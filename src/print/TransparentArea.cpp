@@ -100,6 +100,7 @@ bool CPrinterRC::RenderArea(Context& target, const AreaRaster& raster, DWORD mor
         target.SetTruncateDrawCount(GetTruncateDrawCount());
         if (renderer)
             renderer->Render(&target);
+        GetDevice()->TakeWarnings(*target.GetDevice());
     }
     if (!renderer || target.HadError())
         OnError(RcError::DrawingFailed);

@@ -198,6 +198,13 @@ void CDevice::OutputWarning(const CString& text) const {
         warnings.push_back(message);
 }
 
+// The host may have named the page there too.
+void CDevice::TakeWarnings(const CDevice& part) const {
+    const CString name = part.pageName + u": ";
+    for (const CString& text : part.warnings)
+        OutputWarning(text.starts_with(name) ? text.substr(name.size()) : text);
+}
+
 bool CDevice::Check(bool condition, unsigned stringId, int code) const {
     if (condition)
         return true;

@@ -134,6 +134,7 @@ public:
     // Warnings for the user, each once, led by the page's name
     virtual void        SetPageName(const CString&);
     void                OutputWarning(const CString&) const;
+    void                TakeWarnings(const CDevice&) const; // of one that has drawn a part
     const CStringArray& GetOutputWarnings() const { return warnings; }
     void                ResetOutputWarnings() { warnings.clear(); }
 

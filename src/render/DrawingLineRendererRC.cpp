@@ -16,6 +16,10 @@ void DrawingLineRendererRC::LineStylePolyPolygon(const T2DArrayPoint&    points,
     context->LineStylePolyPolygon(points, counts);
 }
 
+void DrawingLineRendererRC::ClipTo(const T2DPolyPolygon* area) {
+    area ? context->PushClipArea(&area->points, &area->counts) : context->PopClipArea();
+}
+
 std::optional<CRect> DrawingLineRendererRC::GetVisibleArea() const {
     CRect              pixels   = context->GetDeviceClipRect();
     const T2DLtGeneral toDevice = context->GetCurrentTransform();

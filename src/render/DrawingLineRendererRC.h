@@ -13,6 +13,7 @@ public:
 
     int                  SetPolyFillMode(int mode) override;
     void                 LineStylePolyPolygon(const T2DArrayPoint&, const std::vector<int>& counts) override;
+    void                 ClipTo(const T2DPolyPolygon*) override;
     std::optional<CRect> GetVisibleArea() const override;
 
     const CGDIPen*   CurrentPen() const override;

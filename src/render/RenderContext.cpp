@@ -251,7 +251,26 @@ void CRenderContext::StartPage() {
 void CRenderContext::Render(CRenderer* renderer) {
     StartPage();
     if (TC_VERIFY(renderer))
-        renderer->Render(this);
+        RunRenderer(*renderer);
+}
+
+void CRenderContext::RunRenderer(CRenderer& renderer) {
+    Stacks                     before       = GetStacks();
+    const bool                 wasMapping   = IsMapping();
+    const CSurfacePen* const   surfacePen   = CurrentSurfacePen();
+    const CSurfaceBrush* const surfaceBrush = CurrentSurfaceBrush();
+    try {
+        renderer.Render(this);
+    } catch (...) {
+        if (!IsRecording()) {
+            PopTo(std::move(before), wasMapping);
+            while (CurrentSurfacePen() != surfacePen && PopSurfacePen()) {
+            }
+            while (CurrentSurfaceBrush() != surfaceBrush && PopSurfaceBrush()) {
+            }
+        }
+        throw;
+    }
 }
 
 void CRenderContext::Reset() {

@@ -292,8 +292,8 @@ public:
     // ---- Pages and layers
 
     // Starts counting anew and forgets the error, with the abort that it made; the host's own stays in force.
-    virtual void Render(CRenderer*);
-    virtual void Reset(); // forgets that too
+    virtual void Render(CRenderer*); // if that throws, what it has pushed is popped
+    virtual void Reset();            // forgets that too
     virtual void SetPageName(const CString&);
     virtual int  DefineLayer(const CString& name, bool, bool);
     virtual bool BeginLayer(const CString& name, bool, bool);
@@ -470,6 +470,9 @@ protected:
         int& depth;
         int  previous;
     };
+
+    // Has the host draw. What it has pushed when an exception ends that is popped, except on a recorder.
+    void RunRenderer(CRenderer&);
 
     // For kinds that have a page drawn several times
     void  RestartObjectCount() { objectCount = 0; }

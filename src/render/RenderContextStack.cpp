@@ -9,6 +9,8 @@
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/Sessions.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
@@ -260,16 +262,15 @@ void CRenderContextStack::PushClipArea(const T2DArrayPoint* points, const CArray
     const int          perUnit = fine ? FineLine::perUnit : 1;
     const T2DLtGeneral toArea  = GetWorldTransform() + T2DLtScale(perUnit);
     area.Transform(toArea);
-    KeepClipArea(area, parameters, perUnit);
-
-    ScaledClipParameters scaled(parameters, toArea.GetScale().GetX());
-    scaled.perUnit = perUnit;
-    device->PushClipArea(&area, parameters || fine ? &scaled : nullptr);
-    UpdateClipArea();
+    KeepClipArea(area, parameters, perUnit, [&] {
+        ScaledClipParameters scaled(parameters, toArea.GetScale().GetX());
+        scaled.perUnit = perUnit;
+        device->PushClipArea(&area, parameters || fine ? &scaled : nullptr);
+    });
 }
 
 void CRenderContextStack::KeepClipArea(const T2DPolyPolygon& area, const ClipParameters* parameters,
-                                       int perUnit) {
+                                       int perUnit, const std::function<void()>& tellDevice) {
     const auto combined = std::make_shared<T2DPolyPolygon>(area);
     T2DFill    rule     = ClipParameters::GetFillRule(parameters);
     if (!stacks.clipAreas.IsEmpty()) {
@@ -292,7 +293,14 @@ void CRenderContextStack::KeepClipArea(const T2DPolyPolygon& area, const ClipPar
         whole = std::make_shared<T2DPolyPolygon>(*combined);
         whole->Transform(T2DLtScale(1. / perUnit));
     }
-    stacks.clipAreas.Push({whole, rule, combined, perUnit});
+    stacks.clipAreas.Push({whole, whole->GetBBox(), rule, combined, perUnit});
+    try {
+        tellDevice();
+    } catch (...) {
+        stacks.clipAreas.Pop();
+        throw;
+    }
+    UpdateClipArea();
 }
 
 void CRenderContextStack::PopClipArea() {
@@ -389,6 +397,42 @@ const T2DMesh_Net* CRenderContextStack::PopMesh() {
 void CRenderContextStack::UpdateMeshTransformPair(bool popped) {
     if (!stacks.meshes.IsEmpty())
         stacks.meshes.begin()->transforms += popped ? -1 : 1;
+}
+
+// ---- After an exception
+
+void CRenderContextStack::PopTo(Stacks before, bool wasMapping) {
+    const auto popTo = [this](auto& stack, const auto& earlier, auto pop) {
+        const size_t pushed = std::max(stack.Size(), earlier.Size()) - earlier.Size();
+        std::fill_n(stack.begin(), pushed, earlier.Top()); // a pop tells the device what lies beneath
+        for (size_t i = 0; i < pushed; ++i)
+            (this->*pop)();
+    };
+    using Context = CRenderContextStack;
+    popTo(stacks.pens, before.pens, &Context::PopPen);
+    popTo(stacks.edges, before.edges, &Context::PopEdge);
+    popTo(stacks.brushes, before.brushes, &Context::PopBrush);
+    popTo(stacks.fonts, before.fonts, &Context::PopFont);
+    popTo(stacks.paths, before.paths, &Context::PopPath);
+    popTo(stacks.paperTextures, before.paperTextures, &Context::PopPaperTexture);
+    popTo(stacks.colourMappers, before.colourMappers, &Context::PopColourMapper);
+    popTo(stacks.reColours, before.reColours, &Context::PopReColour);
+    popTo(stacks.shades, before.shades, &Context::PopShade);
+    popTo(stacks.colourAttributes, before.colourAttributes, &Context::PopColourAttributes);
+    popTo(stacks.transparencyAttributes, before.transparencyAttributes, &Context::PopTransparencyAttributes);
+    popTo(stacks.imageAdjustments, before.imageAdjustments, &Context::PopImageAdjustments);
+    popTo(stacks.drawModes, before.drawModes, &Context::PopDrawMode);
+    popTo(stacks.layerEffects, before.layerEffects, &Context::PopLayerEffects);
+    popTo(stacks.layers, before.layers, &Context::PopLayer);
+    popTo(stacks.animationIds, before.animationIds, &Context::PopAnimationObjectID);
+    popTo(stacks.clips, before.clips, &Context::PopClip);
+    popTo(stacks.clipAreas, before.clipAreas, &Context::PopClipArea);
+
+    std::swap(stacks.mappedWorld, before.mappedWorld);
+    std::swap(stacks.unmappedWorld, before.unmappedWorld);
+    std::swap(stacks.meshes, before.meshes);
+    mapping = wasMapping;
+    SetCurrentTransform();
 }
 
 // ---- Invalid areas

@@ -8,6 +8,7 @@
 #include "src/render/Device.h"
 
 #include <deque>
+#include <functional>
 
 class T2DMesh_Net;
 
@@ -190,6 +191,7 @@ protected:
     // What a clip area has in common with those below, after the world transform
     struct CombinedClipArea {
         std::shared_ptr<const T2DPolyPolygon> polygons; // shared with the device: a pop must not need memory
+        CRect                                 box;      // of these, for what is asked for each object
         T2DFill                               rule = T2DFill::EvenOdd;
         std::shared_ptr<const T2DPolyPolygon> exact; // the same in units that may be finer
         int                                   perUnit = 1;
@@ -228,9 +230,14 @@ protected:
     virtual double GetVisiblePixels() const { return 0; }
     T2DLtGeneral   GetVisibleTransform() const; // to those pixels
 
-    // The stack's half of a push, for kinds that tell their device themselves; the world transform is
-    // applied.
-    void KeepClipArea(const T2DPolyPolygon&, const ClipParameters*, int perUnit = 1);
+    // A push on stack and device, for kinds that tell theirs in a way of its own; the world transform is
+    // applied. If it throws, neither has the area.
+    void KeepClipArea(const T2DPolyPolygon&, const ClipParameters*, int perUnit,
+                      const std::function<void()>& tellDevice);
+
+    // Pops what has been pushed since, and puts transforms and meshes back. For a drawing that an exception
+    // has ended: what it pushed may be gone, and is not looked at.
+    void PopTo(Stacks before, bool wasMapping);
 
     virtual T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts);
     virtual void           UpdateMeshTransformPair(bool popped);

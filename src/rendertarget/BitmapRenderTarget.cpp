@@ -130,6 +130,7 @@ int BitmapRenderTarget::Attach(Kernel::CPtr<CBitmap> attached, BitmapRenderBlend
 
 void BitmapRenderTarget::DetachRenderers() {
     groups.clear();
+    softClipsAside.clear();
     std::ranges::fill(sparePlanes, Plane());
     failedOnTarget = 0;
     groupRenderer.DetachBitmaps();

@@ -82,6 +82,9 @@ public:
     void             SetDrawMode(const CDrawMode* mode) { drawMode = mode; }
     const CDrawMode* GetDrawMode() const { return drawMode; }
 
+    // By which others blend what is drawn here: the inks of greys are chosen for it, and nothing is blended.
+    void SetBlendModeOfOthers(Fill::BlendMode mode) { modeOfOthers = mode; }
+
     // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory;
     // or there is no bitmap, or one that the target has refused. Who takes the warnings keeps a page whose
     // only fault is a missing picture, with a box in its place. They also name pictures whose file is cut
@@ -300,6 +303,8 @@ private:
         CRect                                seen;     // and where the backdrop has
         CRect                                painted;  // until a group was opened within it
         int failedWithin = 0;                          // pushes that found no memory, and wait for their pops
+
+        bool IsSoftClip() const { return mask && !options.mask; }
     };
 
     struct DistortionEntry {
@@ -316,15 +321,20 @@ private:
 
     bool                    IsDrawingOnTransparencyGroup() const { return !groups.empty(); }
     RenderTargetRasterizer& GetCurrentRenderer() { return groups.empty() ? mainRenderer : groupRenderer; }
-    int&  GetFailedPushes() { return groups.empty() ? failedOnTarget : groups.back().failedWithin; }
-    void  AttachGroupRenderer();
-    bool  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
-    Plane CreateCompatiblePlane(const CRect&);
-    void  KeepSpare(const Plane&);
-    void  PrepareGroup(size_t level, const CRect&, bool seesBackdrop = true);
-    void  PrepareGroups();
-    void  CopyWhatIsSeen(size_t level, const Plane& to);
-    bool  PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
+    int&   GetFailedPushes() { return groups.empty() ? failedOnTarget : groups.back().failedWithin; }
+    void   AttachGroupRenderer();
+    bool   OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
+    void   CloseGroup();
+    size_t CountGroupsOfHost() const; // the others are soft clips
+    void   PutSoftClipsAside();
+    void   OpenSoftClips();
+    void   ArrangeSoftClips(Fill::BlendMode toDraw);
+    Plane  CreateCompatiblePlane(const CRect&);
+    void   KeepSpare(const Plane&);
+    void   PrepareGroup(size_t level, const CRect&, bool seesBackdrop = true);
+    void   PrepareGroups();
+    void   CopyWhatIsSeen(size_t level, const Plane& to);
+    bool   PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
 
     bool BlendWith(RenderTargetRasterizer&, Kernel::CPtr<CBitmap>, const Kernel::CBaseBitmap* mask,
                    CPoint pixel, Fill::BlendMode, BYTE opacity);
@@ -400,6 +410,7 @@ private:
     CRect                                    deviceClipRect, effectiveClipRect;
     RenderTargetClips                        clips;
     std::vector<TransparencyGroupStackEntry> groups; // the innermost last
+    std::vector<Plane>     softClipsAside;           // the masks of those without a group, inmost first
     Plane                  sparePlanes[2];           // of closed groups: fresh memory is slow at first
     int                    failedOnTarget = 0;       // as failedWithin
     bool                   lacksBitmap    = false;   // to draw on: at BeginDraw, and since
@@ -408,6 +419,7 @@ private:
     bool                   hasFaults       = false; // among them
     bool                   allowSubsampled = true;
     const CDrawMode*       drawMode        = nullptr;
+    Fill::BlendMode        modeOfOthers    = Fill::Normal;
     bool                   drawsText       = false; // this one, too
     RenderTargetRasterizer mainRenderer, groupRenderer;
 

@@ -72,36 +72,43 @@ bool BitmapRenderTarget::PushSoftClipArea(const T2DPolyPolygon&              pol
     const int           width    = RoundHalfUp(options.featherWidth * toDevice.GetScale().GetX());
     if (width <= 0)
         return false;
+    OpenSoftClips();
     const CRect bounds  = toDevice.ApplyToMaxRect(polygons.GetBBox());
     const CRect visible = Intersection(bounds, effectiveClipRect);
-    if (visible.IsRectEmpty())
+    if (visible.IsRectEmpty() || !softClipsAside.empty())
         return false;
 
     Plane mask;
     try {
-        const auto add = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform) {
+        const T2DFill rule = GetFillRule(options.fillMode);
+        const auto    add  = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform) {
             rasterizer.Reset(clip);
-            rasterizer.SetFill(GetFillRule(options.fillMode));
+            rasterizer.SetFill(rule);
             rasterizer.Add(polygons, transform);
         };
-        mask = MakeFeatheredMask(polygons, add, toDevice, width, CLineStyle::Join_Rounded, visible);
+        mask = MakeFeatheredMask(polygons, rule, add, toDevice, width, CLineStyle::Join_Rounded, visible);
     } catch (const std::bad_alloc&) {
         incomplete = true;
         return false;
     }
-    const size_t groupsUnder = groups.size();
     if (!OpenGroup(visible, {}, std::move(mask))) {
-        PopTransparencyGroup();
+        CloseGroup();
         return false;
     }
-    clips.PushSoftArea(bounds, groupsUnder);
+    clips.PushSoftArea(bounds);
     return true;
 }
 
 void BitmapRenderTarget::PopClipArea() {
-    if (const std::optional<size_t> groupsUnder = clips.PopArea())
-        while (groups.size() > *groupsUnder)
-            PopTransparencyGroup();
+    const bool wasSoft = clips.PopArea();
+    if (wasSoft && !softClipsAside.empty()) {
+        softClipsAside.erase(softClipsAside.begin());
+    } else if (wasSoft) { // its group ends with all that was opened within it
+        const auto its =
+            std::ranges::find_if(groups.rbegin(), groups.rend(), &TransparencyGroupStackEntry::IsSoftClip);
+        for (const auto under = groups.rend() - its; under > 0 && std::ssize(groups) >= under;)
+            CloseGroup();
+    }
     UpdateDeviceClipRect();
 }
 

@@ -106,6 +106,7 @@ Plane ShowChannels(const Plane& source, BYTE channels, const CGDIColourTransform
 
 void BitmapRenderTarget::PushTransparencyGroup(const CRect&                                rect,
                                                const RenderTargetTransparencyGroupOptions& options) {
+    ArrangeSoftClips(options.blendMode);
     const CRect wanted = rect.IsRectEmpty() ? effectiveClipRect : rect;
     OpenGroup(Intersection(wanted, effectiveClipRect), options,
               options.mask ? Plane(options.mask->GetView(), wanted.TopLeft()) : Plane());
@@ -262,8 +263,36 @@ void BitmapRenderTarget::AttachGroupRenderer() {
     UpdateDeviceClipRect();
 }
 
-// The clips have had their say while the group was drawn into.
 void BitmapRenderTarget::PopTransparencyGroup() {
+    PutSoftClipsAside(); // those that the host has pushed since, and keeps
+    CloseGroup();
+}
+
+// A soft clip is a group of its own, out of which nothing that lies beneath can be erased. So those above the
+// innermost group of the host are closed, each through its mask, until something else is drawn.
+void BitmapRenderTarget::PutSoftClipsAside() {
+    while (IsDrawingOnTransparencyGroup() && groups.back().IsSoftClip() && !GetFailedPushes()) {
+        softClipsAside.push_back(PartOf(groups.back().mask, groups.back().pixels.rect));
+        CloseGroup();
+    }
+}
+
+void BitmapRenderTarget::ArrangeSoftClips(Fill::BlendMode toDraw) {
+    toDraw == Fill::Erase ? PutSoftClipsAside() : OpenSoftClips();
+}
+
+// One that finds no memory stays aside, and each object fades by itself.
+void BitmapRenderTarget::OpenSoftClips() {
+    while (!softClipsAside.empty()) {
+        const Plane mask = softClipsAside.back();
+        if (!OpenGroup(mask.rect, {}, mask))
+            return CloseGroup();
+        softClipsAside.pop_back();
+    }
+}
+
+// The clips have had their say while the group was drawn into.
+void BitmapRenderTarget::CloseGroup() {
     if (int& failed = GetFailedPushes()) {
         --failed;
         return;
@@ -299,14 +328,18 @@ void BitmapRenderTarget::PopTransparencyGroup() {
 }
 
 BitmapRenderTarget::Nesting BitmapRenderTarget::GetNesting() const {
-    return {clips.CountAreas(),   clips.GetRects().size(), groups.size(),
+    return {clips.CountAreas(),   clips.GetRects().size(), CountGroupsOfHost(),
             blendTextures.size(), distortions.size(),      savedTransforms.size()};
+}
+
+size_t BitmapRenderTarget::CountGroupsOfHost() const {
+    return groups.size() - std::ranges::count_if(groups, &TransparencyGroupStackEntry::IsSoftClip);
 }
 
 void BitmapRenderTarget::UnwindTo(const Nesting& level) {
     while (clips.CountAreas() > level.clipAreas)
         PopClipArea();
-    while (groups.size() > level.groups)
+    while (CountGroupsOfHost() > level.groups)
         PopTransparencyGroup();
     while (clips.GetRects().size() > level.clipRects)
         PopClipRect();
@@ -332,6 +365,7 @@ bool BitmapRenderTarget::BlendCompatibleBitmapMask(Kernel::CPtr<CBitmap>      so
 void BitmapRenderTarget::BlendCompatibleDeviceBitmaps(const Kernel::CPtr<CBitmap>& source, const CPoint& at,
                                                       const Kernel::CPtr<Kernel::CBaseBitmap>& mask,
                                                       BYTE opacity, Fill::BlendMode mode) {
+    OpenSoftClips();
     BlendWith(GetCurrentRenderer(), source, mask.get(), at, mode, opacity);
 }
 

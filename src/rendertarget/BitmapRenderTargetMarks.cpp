@@ -9,6 +9,7 @@ template <class Function>
 bool BitmapRenderTarget::DrawDiscrete(Function draw) {
     if (!bitmap || pixelFormat != BitmapRenderPixelFormat::Rgba)
         return false;
+    OpenSoftClips();
     NotePixelsChange();
     if (IsDrawingOnTransparencyGroup())
         PrepareGroup(groups.size() - 1, deviceClipRect);

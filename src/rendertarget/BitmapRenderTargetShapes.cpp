@@ -52,12 +52,15 @@ void Expand(const Curve& curve, Points& out, double flatness, double width, cons
 
 // ---- Filling
 
-RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode mode) {
+RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode given) {
+    const Fill::BlendMode mode = GetBlendModeThrough(drawMode, given);
+    ArrangeSoftClips(mode);
     NotePixelsChange();
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
-    renderer.Reset(GetBlendModeThrough(drawMode, mode),
-                   {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect)},
-                   multithreaded);
+    renderer.Reset(
+        mode,
+        {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect, softClipsAside)},
+        multithreaded);
     renderer.GetRasterizer().SetFill(GetFillRule(GetPolygonFillMode()));
     renderer.SetGamma(GetIntensityGamma());
     return renderer;
@@ -87,7 +90,7 @@ FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
             .area            = area,
             .colourTransform = ofSpot ? nullptr : ForSurface(GetColourTransform(), inks),
             .drawMode        = drawMode,
-            .blendMode       = blends != groups.rend() ? blends->options.blendMode : Fill::Normal};
+            .blendMode       = blends != groups.rend() ? blends->options.blendMode : modeOfOthers};
 }
 
 SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area,
@@ -95,8 +98,10 @@ SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& are
     FillSpanRequest request = GetFillRequest(area);
     if (brush.GetBlendMode() != Fill::Normal)
         request.blendMode = brush.GetBlendMode();
+    const BurntPaper paper =
+        modeOfOthers == Fill::Normal ? BurntPaper::TurnsBlack : BurntPaper::DependsOnReader;
     const auto           neutral = request.format == SpanFormat::Cmyk
-                                       ? MakeNeutralInInks(*brush.GetFill(), request.blendMode, BurntPaper::TurnsBlack)
+                                       ? MakeNeutralInInks(*brush.GetFill(), request.blendMode, paper)
                                        : nullptr;
     const CFill* const   fill    = neutral ? neutral.get() : brush.GetFill();
     const CColour* const colour  = fill->IsSolid() ? fill->GetLastColour() : nullptr;

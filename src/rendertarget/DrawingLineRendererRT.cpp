@@ -15,6 +15,10 @@ void DrawingLineRendererRT::LineStylePolyPolygon(const T2DArrayPoint&    points,
     target.DrawPolyPolygon(points, counts, points.IsClosed(), &brush, nullptr);
 }
 
+void DrawingLineRendererRT::ClipTo(const T2DPolyPolygon* area) {
+    area ? target.PushClipArea(*area, {}) : target.PopClipArea();
+}
+
 std::optional<CRect> DrawingLineRendererRT::GetVisibleArea() const { return target.GetVisibleArea(); }
 
 bool DrawingLineRendererRT::ShowsOverlaps() const { return pen && TovixGDI::ShowsOverlaps(*pen); }

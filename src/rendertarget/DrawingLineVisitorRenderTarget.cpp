@@ -27,6 +27,11 @@ void CDrawingLineVisitorRenderTarget::FillPolygons(const T2DPolyPolygon& area) {
     target->DrawPolyPolygon(area.points, area.counts, true, &brush, nullptr);
 }
 
+void CDrawingLineVisitorRenderTarget::ClipTo(const T2DPolyPolygon* area) {
+    if (target)
+        area ? target->PushClipArea(*area, {}) : target->PopClipArea();
+}
+
 bool CDrawingLineVisitorRenderTarget::ShowsOverlaps() const { return pen && TovixGDI::ShowsOverlaps(*pen); }
 
 } // namespace TovixGDI

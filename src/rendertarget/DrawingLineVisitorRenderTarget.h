@@ -15,11 +15,13 @@ public:
     IRenderTarget* GetRenderTarget() const { return target; }
 
     void VisitObject(const T2DLtGeneral&, const CChain&, int) override {}
+    bool ClipsToLimit() const override { return true; }
 
 private:
     int  SetFillMode(int mode) override;
     void FillPolygons(const T2DPolyPolygon&) override;
     bool ShowsOverlaps() const override;
+    void ClipTo(const T2DPolyPolygon*) override;
 
     IRenderTarget* target; // null: nothing is drawn
     const CGDIPen* pen;

@@ -49,7 +49,10 @@ const Kernel::CRectList* RenderTargetClips::GetDisjointRects() {
 }
 
 RenderTargetClips::ClipAreaStackEntry& RenderTargetClips::PushEntry(const CRect& bounds) {
-    areas.push_back({LimitToAreas(bounds), areas.empty() ? nullptr : areas.back().shape});
+    ClipAreaStackEntry entry;
+    entry.bounds = LimitToAreas(bounds);
+    entry.shape  = areas.empty() ? nullptr : areas.back().shape;
+    areas.push_back(std::move(entry));
     return areas.back();
 }
 
@@ -74,16 +77,14 @@ void RenderTargetClips::PushHardArea(const T2DPolyPolygon& area, T2DFill rule, c
     entry.shape = std::make_shared<Shape>(Shape{std::move(polygons), rule});
 }
 
-void RenderTargetClips::PushSoftArea(const CRect& bounds, size_t groupsUnder) {
-    PushEntry(bounds).groupsUnder = groupsUnder;
-}
+void RenderTargetClips::PushSoftArea(const CRect& bounds) { PushEntry(bounds).isSoft = true; }
 
-std::optional<size_t> RenderTargetClips::PopArea() {
+bool RenderTargetClips::PopArea() {
     if (areas.empty())
-        return std::nullopt;
-    const std::optional<size_t> groupsUnder = areas.back().groupsUnder;
+        return false;
+    const bool wasSoft = areas.back().isSoft;
     areas.pop_back();
-    return groupsUnder;
+    return wasSoft;
 }
 
 CRect RenderTargetClips::LimitToAreas(CRect rect) const {
@@ -102,6 +103,30 @@ const Coverage* RenderTargetClips::GetCoverage(const CRect& within) {
         shape.coverage.Assign(rasterizer);
     }
     return &shape.coverage;
+}
+
+const Coverage* RenderTargetClips::GetCoverage(const CRect& within, std::span<const Plane> masks) {
+    const Coverage* const hard = GetCoverage(within);
+    if (masks.empty())
+        return hard;
+    ClipAreaStackEntry& top     = areas.back();
+    const CRect         covered = hard ? top.shape->covered : CRect();
+    if (top.masks == masks.size() && top.covered == covered)
+        return &top.faded;
+
+    const Coverage* all = hard;
+    for (const Plane& mask : masks) {
+        std::vector<CoverSpan> rows;
+        for (int y = mask.rect.top; y < mask.rect.bottom; ++y)
+            rows.push_back({mask.rect.left, mask.rect.Width(), mask.At(mask.rect.left, y), 255, y});
+        Coverage product;
+        all ? product.AssignIntersection(rows, *all) : product.Assign(rows);
+        top.faded = std::move(product);
+        all       = &top.faded;
+    }
+    top.masks   = masks.size();
+    top.covered = covered;
+    return all;
 }
 
 } // namespace TovixGDI

@@ -2,6 +2,7 @@
 
 #include "platform/geometry/Clip.h"
 #include "platform/raster/Coverage.h"
+#include "platform/raster/Plane.h"
 #include "src/rendertarget/RenderTargetRasterizer.h"
 
 #include <optional>
@@ -19,12 +20,10 @@ public:
     const Kernel::CRectList* GetDisjointRects();
 
     // A hard area cuts at its outline; upright rectangles, on whole pixels. Of a soft one only the box counts
-    // here: it fades through a group, which has that many others under it.
+    // here: it fades through a group.
     void PushHardArea(const T2DPolyPolygon&, T2DFill, const T2DLtGeneral& toDevice);
-    void PushSoftArea(const CRect& bounds, size_t groupsUnder);
-
-    // Answers the groups under a soft one.
-    std::optional<size_t> PopArea();
+    void PushSoftArea(const CRect& bounds);
+    bool PopArea(); // true: it was a soft one
 
     size_t CountAreas() const { return areas.size(); }
 
@@ -32,6 +31,9 @@ public:
 
     // Of what the hard areas have in common, good within that box. Null: their boxes say all.
     const Coverage* GetCoverage(const CRect& within);
+
+    // The same times the masks of the newest soft areas
+    const Coverage* GetCoverage(const CRect& within, std::span<const Plane> masks);
 
 private:
     struct Shape {
@@ -45,7 +47,12 @@ private:
     struct ClipAreaStackEntry {
         CRect                  bounds;
         std::shared_ptr<Shape> shape;
-        std::optional<size_t>  groupsUnder;
+        bool                   isSoft = false;
+
+        // With that many masks, and that part of the shape
+        Coverage faded;
+        size_t   masks = 0;
+        CRect    covered;
     };
 
     ClipAreaStackEntry& PushEntry(const CRect& bounds);

@@ -31,7 +31,7 @@ using enum SampleFilter;
 struct RenderTargetClipAreaOptions {
     RenderTargetFillMode::Type fillMode     = RenderTargetFillMode::Alternate;
     int                        featherWidth = 0; // of the soft edge, which lies inside; world units. What is
-                                                 // drawn fades there as one.
+                                                 // drawn fades there as one, and anew after what erases.
     CRect bounds{};                              // around the area, in world units; empty: not known
 };
 

@@ -205,6 +205,10 @@ bool RenderTargetRenderTreeVisitor::PushGroup(const TreeNodeTransparencyGroup& n
 }
 
 void RenderTargetRenderTreeVisitor::VisitTransparencyGroup(const TreeNodeTransparencyGroup* node) {
+    auto* const      drawn = node == alone ? dynamic_cast<BitmapRenderTarget*>(target) : nullptr;
+    const AtScopeEnd done([&] { drawn ? drawn->SetBlendModeOfOthers(Fill::Normal) : void(); });
+    if (drawn)
+        drawn->SetBlendModeOfOthers(node->GetOptions().blendMode);
     if (!PushGroup(*node))
         return;
     VisitChildren(node);

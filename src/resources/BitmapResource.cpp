@@ -108,8 +108,10 @@ CPtr<DocResource> BitmapResource::DeepClone() const {
     const auto clone = boost::static_pointer_cast<BitmapResource>(Clone());
     if (clone) {
         const Change change(*clone);
-        if (const Bitmap copy = clone->bitmap ? clone->bitmap->Clone() : nullptr)
+        if (const Bitmap copy = clone->bitmap ? clone->bitmap->Clone() : nullptr) {
+            NoteLastingPixels(copy->GetView());
             clone->Hold(copy, clone->level);
+        }
     }
     return clone;
 }
@@ -148,10 +150,17 @@ void BitmapResource::ForgetFile() {
     subsampledCache.Clear();
 }
 
+void BitmapResource::ForgetFile(const TCFileName& next) {
+    if (GetClipArea() && !areaSize.cx && CString(next) == CString(fileName))
+        areaSize = originalSize;
+    ForgetFile();
+}
+
 bool BitmapResource::Create(Bytes file, tagImportInfo* info) {
     const Change change(*this);
     OnCreate(info);
     ForgetFile();
+    areaSize = {};
     return DocResource::Create(file, info);
 }
 
@@ -165,14 +174,14 @@ bool BitmapResource::Create(const TCFileName& file, bool embed, tagImportInfo* i
 
 bool BitmapResource::EmbedFile(const TCFileName& file, tagImportInfo* info) {
     const Change change(*this);
-    ForgetFile();
+    ForgetFile(file);
     mayAsk = true;
     return DocResource::EmbedFile(file, info);
 }
 
 bool BitmapResource::LinkFile(const TCFileName& file) {
     const Change change(*this);
-    ForgetFile();
+    ForgetFile(file);
     const Filter* const filter = importFilter ? importFilter : FindImportFilter(file.GetExt());
     mayAsk = filter && filter->IsVector(); // whose settings only the first load can ask for
     return DocResource::LinkFile(file);
@@ -180,7 +189,7 @@ bool BitmapResource::LinkFile(const TCFileName& file) {
 
 bool BitmapResource::UpdateLinked() {
     const Change change(*this);
-    ForgetFile();
+    ForgetFile(fileName);
     mayAsk = true;
     return DocResource::UpdateLinked();
 }
@@ -198,6 +207,7 @@ bool BitmapResource::Load(int id, const char* type, const CString& name, HINSTAN
         return false;
     FreeResource();
     ForgetFile();
+    areaSize     = {};
     embedded     = true;
     lastModified = 0;
     SetFileName(name);
@@ -212,6 +222,7 @@ void BitmapResource::Adopt(const Bitmap& picture, bool stow) {
     const Change change(*this);
     BitmapResource::FreeResource();
     ForgetFile();
+    areaSize = {};
     NoteWritablePixels(picture->GetView());
     Hold(picture, 0);
     SetFormat(picture->GetContainerFormat());
@@ -321,10 +332,7 @@ BitmapResource::Bitmap BitmapResource::GetLoaded() const {
 }
 
 CPtr<const CBitmap> BitmapResource::GetBitmap(bool full) const {
-    const Bitmap picture = const_cast<BitmapResource*>(this)->GetPicture(full, false);
-    if (picture)
-        NoteLastingPixels(picture->GetView());
-    return picture;
+    return const_cast<BitmapResource*>(this)->GetPicture(full, false);
 }
 
 BitmapResource::Bitmap BitmapResource::GetBitmap(bool full) {

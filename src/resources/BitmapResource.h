@@ -169,7 +169,7 @@ public:
 
     // Other bytes for the picture, always made from level 0. On failure nothing changes.
 
-    void    SetAlpha(CBitmap*);            // of the picture's full size
+    void    SetAlpha(CBitmap*);            // of its full size; black and white turn grey: take GetBitmap then
     void    EnsureFitsInto(long bytes);    // for HD Photo
     bool    EnsureSafeFormat(const GUID&); // true: it had none of the six common ones, and has this now
     bool    EnsureSubSampleFormat(bool force);
@@ -207,11 +207,16 @@ protected:
         explicit Change(const BitmapResource& changed) : TCRecursiveLock(changed.loadLock), Use(changed) {}
     };
 
-    void         Init();
-    void         Register();   // with the memory manager
-    void         ForgetFile(); // all that it had learnt of a file which is no longer the one
+    void Init();
+    void Register();   // with the memory manager
+    void ForgetFile(); // all that it had learnt of a file which is no longer the one
+
+    // Likewise, before that file is read. If it is the same one, the next load scales the clip area to it.
+    void ForgetFile(const TCFileName& next);
+
     bool         LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
     bool         LoadEmbedded(tagImportInfo*) override;
+    bool         HasKeptFile() const override { return true; } // or the pixels, where no more is possible
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);
 
     RawData GetStreamedCopy() const override;

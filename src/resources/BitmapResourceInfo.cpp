@@ -221,7 +221,7 @@ void BitmapResource::Turn(bool clockwise) {
         return;
     ImageInfo image;
     GetImageInfo(image);
-    const CSize shown = GetOriginalSize();
+    const CSize shown = areaSize.cx ? areaSize : GetOriginalSize();
 
     const Change change(*this);
     TransformClipArea(GetTurn(clockwise ? Rotation::TurnRight : Rotation::TurnLeft, shown));
@@ -233,6 +233,8 @@ void BitmapResource::Turn(bool clockwise) {
     if (!clockwise && rotation == image.rotation)
         rotation.reset();
 
+    if (GetClipArea())
+        areaSize = CSize(shown.cy, shown.cx);
     originalSize = originalRes = {};
     microCache.Clear();
     subsampledCache.Clear();

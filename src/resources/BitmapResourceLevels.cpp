@@ -105,7 +105,7 @@ bool BitmapResource::GoToLevel(int wanted) {
         if (size.cx <= bitmap->Width() && size.cy <= bitmap->Height())
             if (const Bitmap reduced = byMeans ? AsReduced(HalvePicture(*bitmap, wanted - level), *bitmap)
                                                : Resized(*bitmap, size, ResampleOption::Smooth)) {
-                Hold(reduced, wanted);
+                Install(reduced, wanted);
                 return true;
             }
     }

@@ -1,6 +1,7 @@
 #include "platform/codecs/Codec.h"
 #include "src/filters/QuietLoad.h"
 #include "src/filters/Refusal.h"
+#include "src/pixelops/ReducedCopies.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/ExportCacheData.h"
 #include "src/resources/Formats.h"
@@ -90,13 +91,14 @@ void BitmapResource::Install(const Bitmap& picture, const tagImportInfo& info) {
 }
 
 void BitmapResource::Install(const Bitmap& picture, int itsLevel) {
+    NoteLastingPixels(picture->GetView());
     Hold(picture, itsLevel);
     allocated = true;
     delayLoad = false;
 }
 
 void BitmapResource::CacheVitalInfo(const tagImportInfo* info, const CBitmap* picture) {
-    const CSize stored = originalSize;
+    const CSize stored = areaSize.cx ? std::exchange(areaSize, CSize()) : originalSize;
     if (info && info->GetOriginalSize().cx) {
         originalSize = info->GetOriginalSize();
         originalRes  = info->GetOriginalRes();
@@ -203,7 +205,8 @@ bool BitmapResource::LoadFromExportCache(const CExportCacheData* cache) {
     FilterManager* const filters = FilterManager::GetInstance();
     if (bitmap || !filters || !cache || !cache->CanImportImageFromCache())
         return false;
-    const Bitmap picture = filters->Load(CString(cache->GetFullPath()));
+    const QuietLoad quiet(FilterManager::IsQuietMode());
+    const Bitmap    picture = filters->Load(CString(cache->GetFullPath()));
     if (!picture)
         return false;
     picture->SetSubSampled(true); // whatever its level, it is not the picture itself

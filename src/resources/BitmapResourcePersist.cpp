@@ -39,6 +39,7 @@ bool BitmapResource::GetProperties(IClassProperty* node) const {
     CP_SaveTypeDefault(node, "IgnoreICCProfile", ignoreProfile || colourless);
     CP_SaveObject(node, "ImportInfo", filterSettings);
     CP_SaveType(node, "OriginalSize", originalSize);
+    CP_SaveTypeDefault(node, "ClipAreaSize", areaSize);
     CP_SaveTypeDefault(node, "ICCProfile", profileName);
     CP_SaveType(node, "OriginalRes", node->GetSession()->streaming ? GetOriginalRes() : originalRes);
     CP_SaveTypeDefault(node, "ImageType", imageType);
@@ -80,6 +81,7 @@ bool BitmapResource::SetProperties(IClassProperty* node) {
     CP_LoadTypeDefault(node, "IgnoreICCProfile", ignoreProfile);
     CP_LoadObject(node, "ImportInfo", filterSettings);
     CP_LoadTypeDefault(node, "OriginalSize", originalSize);
+    CP_LoadTypeDefault(node, "ClipAreaSize", areaSize);
     CP_LoadTypeDefault(node, "ICCProfile", profileName);
     CP_LoadTypeDefault(node, "OriginalRes", originalRes);
     CP_LoadTypeDefault(node, "ImageType", imageType);
@@ -92,7 +94,7 @@ bool BitmapResource::SetProperties(IClassProperty* node) {
     rotation    = turn >= int(Rotation::Upright) && turn <= int(Rotation::TurnLeft)
                       ? std::optional(Rotation(turn))
                       : std::nullopt;
-    for (CSize* const fact : {&originalSize, &originalRes})
+    for (CSize* const fact : {&originalSize, &originalRes, &areaSize})
         if (fact->cx <= 0 || fact->cy <= 0)
             *fact = {};
 
@@ -118,7 +120,7 @@ bool BitmapResource::SetProperties(IClassProperty* node) {
         SetSubsampledCache(node);
         SetMicroCache(node);
     } else if (fileName.IsRegularFile()) {
-        ForgetFile();
+        ForgetFile(fileName);
     }
     Register();
     return true;

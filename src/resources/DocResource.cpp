@@ -54,6 +54,7 @@ DocResource& DocResource::operator=(const DocResource& other) {
     original        = other.original;
     clipArea        = other.clipArea;
     areaIsOfFile    = other.areaIsOfFile;
+    areaSize        = other.areaSize;
     fileName        = other.fileName;
     relativePath    = other.relativePath;
     originalPath    = other.originalPath;
@@ -129,6 +130,8 @@ void DocResource::SetClipArea(const T2DPolyDblCurve* area) {
         clipArea = area ? new T2DPolyDblCurve(*area) : nullptr;
     if (areaIsOfFile)
         areaIsOfFile = false;
+    if (areaSize.cx)
+        areaSize = {};
 }
 
 void DocResource::TakeFileArea(const T2DPolyDblCurve* area) {
@@ -197,7 +200,9 @@ bool DocResource::Create(Bytes file, tagImportInfo* info) {
     const PictureRequest request;
     const RawData        kept = original.GetBlock(); // the file may be these very bytes
     StartAnew(true);
-    return LoadResourceFromBuffer(file, info) || request.RefuseContent(file, WhyOtherKind());
+    const bool loaded =
+        LoadResourceFromBuffer(file, info) && (HasKeptFile() || file.empty() || EmbedOriginal(file));
+    return loaded || request.RefuseContent(file, WhyOtherKind());
 }
 
 bool DocResource::Create(const TCFileName& file, bool embed, tagImportInfo* info) {
@@ -211,7 +216,12 @@ std::string DocResource::WhyOtherKind() const {
 
 bool DocResource::EmbedFile(const TCFileName& file, tagImportInfo* info) {
     TakeFile(file, true);
-    return fileName.IsRegularFile() && LoadResource(info);
+    return fileName.IsRegularFile() && LoadWhole(info);
+}
+
+// With the bytes, where its kind does not see to them
+bool DocResource::LoadWhole(tagImportInfo* info) {
+    return LoadResource(info) && (HasKeptFile() || !fileName.GetFileLength() || EmbedOriginal());
 }
 
 bool DocResource::LinkFile(const TCFileName& file) {
@@ -238,7 +248,7 @@ bool DocResource::ReadFileAgain(bool embed) {
         loaded = EmbedFile(fileName, nullptr);
     } else {
         StartAnew(embedded);
-        loaded = found && LoadResource(nullptr);
+        loaded = found && LoadWhole(nullptr);
     }
 
     if (loaded) {
@@ -372,7 +382,11 @@ bool DocResource::CopyResourceTo(const CString& destination, CFileException* sou
 
 bool DocResource::LoadResource(tagImportInfo*) { return TC_VERIFY(false); }
 bool DocResource::LoadResourceFromBuffer(Bytes, tagImportInfo*) { return TC_VERIFY(false); }
-bool DocResource::LoadEmbedded(tagImportInfo*) { return TC_VERIFY(false); }
+
+bool DocResource::LoadEmbedded(tagImportInfo* info) {
+    const RawData file = original.GetBlock();
+    return file && LoadResourceFromBuffer(file->GetBytes(), info);
+}
 
 bool DocResource::FreeResource() {
     allocated = false;

@@ -192,6 +192,9 @@ protected:
     virtual bool LoadResourceFromBuffer(Bytes, tagImportInfo*);
     virtual bool LoadEmbedded(tagImportInfo*); // from the stored bytes, which stay when it fails
 
+    // Asked after a load. False: the bytes of an embedded file are to be stored.
+    virtual bool HasKeptFile() const { return ValidateEmbedded(); }
+
     // For the log: why a file that is there is not read. Empty: its content tells.
     virtual std::string WhyOtherKind() const;
 
@@ -239,6 +242,7 @@ protected:
     std::atomic<bool> embedded = true, delayLoad = true, allocated = false;
     std::atomic<int>  lockCount = 0;
     bool              streamed  = false;
+    CSize             areaSize; // in pixels, of the picture that the clip area is for. Empty: the present one
 
 private:
     void       StartAnew(bool embed);
@@ -246,6 +250,7 @@ private:
     bool       IsCopy(const TCFileName&) const;
     void       TakeFile(const TCFileName&, bool embed);
     void       FollowFile(const CString& found);
+    bool       LoadWhole(tagImportInfo*);
     bool       ReadFileAgain(bool embed);
     bool       LoadFromLink(tagImportInfo*, TCRecursiveLock&);
     RawData    GetTaggedFile() const;

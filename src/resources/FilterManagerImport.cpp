@@ -107,7 +107,7 @@ void FilterManager::CheckNormalizeProfile(const ImageInfo& image, Options& optio
 
 Resource FilterManager::Import(CGDIResourceManager* manager, const CString& path, bool embed,
                                const CString& displayName, const Options* given) {
-    const PictureRequest request;
+    const PictureRequest request(path);
     Options              options(given);
     ImageInfo            image;
     image.name         = path;

@@ -62,11 +62,6 @@ bool MetafileResource::LoadResourceFromBuffer(Bytes file, tagImportInfo*) {
     return read->FromMemory(file) && Take(std::move(read));
 }
 
-bool MetafileResource::LoadEmbedded(tagImportInfo* info) {
-    const RawData file = original.GetBlock();
-    return file && LoadResourceFromBuffer(file->GetBytes(), info);
-}
-
 bool MetafileResource::FreeResource() {
     picture = nullptr;
     return DocResource::FreeResource();
@@ -82,7 +77,8 @@ CGDIMetafile* MetafileResource::GetMetafile() {
 }
 
 CRect MetafileResource::GetBBox() const {
-    return GetMetafile() && picture->IsBBoxValid() ? picture->GetBBox() : CRect(0, 0, 1000, 1000);
+    const CRect box = GetMetafile() ? picture->GetBBox() : CRect();
+    return box.Width() != 0 && box.Height() != 0 ? box : CRect(0, 0, 1000, 1000);
 }
 
 size_t MetafileResource::GetDataSize() const { return GetMetafile() ? picture->GetDataSize() : 0; }

@@ -45,7 +45,6 @@ public:
 
 protected:
     bool LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
-    bool LoadEmbedded(tagImportInfo*) override;
 
     std::string WhyOtherKind() const override { return "it is no Windows metafile"; }
 

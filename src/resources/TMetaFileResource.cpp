@@ -108,10 +108,14 @@ bool TMetaFileResource::Import(Bytes file, const tagImportInfo* given) {
 }
 
 bool TMetaFileResource::LoadResource(tagImportInfo* info) {
-    document           = nullptr;
-    const RawData file = Kernel::RefRawData::Load(fileName);
-    if (file && Import(file->GetBytes(), info) && (IsLinked() || EmbedOriginal()))
+    document = nullptr;
+    const PictureRequest request(fileName);
+    const RawData        file       = Kernel::RefRawData::Load(fileName);
+    const bool           isImported = file && Import(file->GetBytes(), info);
+    if (isImported && (IsLinked() || EmbedOriginal()))
         return true;
+    if (file && !isImported)
+        request.RefuseContent(file->GetBytes(), WhyOtherKind());
     FreeResource();
     return false;
 }
@@ -166,7 +170,7 @@ void TMetaFileResource::ReloadForRC(int xDpi, int yDpi, bool cmyk) const {
     tagImportInfo wishes = GetWishes(nullptr);
     wishes.SetDpi({xDpi, yDpi});
     wishes.SetColourOrder(order);
-    const PictureRequest request; // what is held stays
+    const PictureRequest request(fileName); // what is held stays
     if (const RawData file = GetResourceData())
         if (Document finer = FilterEPS().LoadTMF(file->GetBytes(), &wishes)) {
             FinishImport(*finer, file->GetBytes());

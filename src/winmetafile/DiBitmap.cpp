@@ -44,19 +44,6 @@ BITMAPINFOHEADER HeaderOf(Bytes packed) {
     return header;
 }
 
-// A header of 108 bytes in place of 40, whose masks say that the fourth bytes are alpha
-std::vector<BYTE> NameAlpha(std::span<const BYTE> packed, BITMAPINFOHEADER header) {
-    constexpr DWORD size = 108, masks[] = {0xFF0000, 0xFF00, 0xFF, 0xFF000000}, sRgb = 0x73524742;
-    header.biSize        = size;
-    header.biCompression = maskedRows;
-    ByteWriter out;
-    out.Bytes({reinterpret_cast<const BYTE*>(&header), sizeof header});
-    for (const DWORD mask : masks)
-        out.U32(mask);
-    out.U32(sRgb).PadTo(size).Bytes(packed.subspan(sizeof header));
-    return std::move(out.bytes);
-}
-
 // With a header of 40 bytes and nothing between table and rows. None: it is refused.
 std::vector<BYTE> Pack(Bytes packed, Bytes rows) {
     const size_t offset = TovixPixels::DibRowsOffset(packed);
@@ -67,6 +54,7 @@ std::vector<BYTE> Pack(Bytes packed, Bytes rows) {
 
     BITMAPINFOHEADER header = HeaderOf(packed);
     ByteWriter       out;
+    bool             hasAlpha = false;
     if (header.biSize == sizeof header && int64_t(offset - sizeof header) == GetPaletteSize(&header)) {
         const bool   plain = header.biCompression == plainRows || header.biCompression == maskedRows;
         const size_t size  = plain ? size_t(GetRasterSize(&header)) * std::abs(int64_t(header.biHeight))
@@ -82,12 +70,11 @@ std::vector<BYTE> Pack(Bytes packed, Bytes rows) {
         header                       = HeaderOf(out.bytes);
         header.biXPelsPerMeter       = given.biXPelsPerMeter;
         header.biYPelsPerMeter       = given.biYPelsPerMeter;
-        if (TovixPixels::NamesAlpha(packed) && Kernel::IsAlphaTransparent(*picture))
-            return NameAlpha(out.bytes, header);
+        hasAlpha = TovixPixels::NamesAlpha(packed) && Kernel::IsAlphaTransparent(*picture);
     }
     if (!out.bytes.empty())
         std::memcpy(out.bytes.data(), &header, sizeof header);
-    return std::move(out.bytes);
+    return hasAlpha ? CDiBitmap::NameAlpha(out.bytes) : std::move(out.bytes);
 }
 
 std::shared_ptr<CDiBInfo> Hold(Bytes packed) {
@@ -158,6 +145,19 @@ CDiBitmap CDiBitmap::OnWhite() const {
             throw std::bad_alloc();
     }
     return laid;
+}
+
+std::vector<BYTE> CDiBitmap::NameAlpha(Bytes packed) {
+    constexpr DWORD  size = 108, masks[] = {0xFF0000, 0xFF00, 0xFF, 0xFF000000}, sRgb = 0x73524742;
+    BITMAPINFOHEADER header = HeaderOf(packed);
+    header.biSize           = size;
+    header.biCompression    = maskedRows;
+    ByteWriter out;
+    out.Bytes({reinterpret_cast<const BYTE*>(&header), sizeof header});
+    for (const DWORD mask : masks)
+        out.U32(mask);
+    out.U32(sRgb).PadTo(size).Bytes(packed.subspan(sizeof header));
+    return std::move(out.bytes);
 }
 
 // ---- Loading

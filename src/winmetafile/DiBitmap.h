@@ -55,6 +55,10 @@ public:
     HGLOBAL      ToHGlobal() override;
     bool         ToStgMedium(STGMEDIUM*, const FORMATETC* wanted) override;
 
+    // A packed DIB of 32 bits with a header of 108 bytes in place of 40, which says that the fourth bytes are
+    // alpha
+    static std::vector<BYTE> NameAlpha(std::span<const BYTE> packed);
+
     // Drawing into it, on white. With 1 bit the context is black and white; with 0 the picture gets 32.
 
     void SetWantedBitsPerPixel(int bits) { wantedBits = bits; }

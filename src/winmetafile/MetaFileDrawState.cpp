@@ -6,6 +6,7 @@
 #include "platform/geometry/Clip.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/attributes/FineLine.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
@@ -194,12 +195,15 @@ Kernel::CPtr<CBitmap> ToInksThatBlend(const CBitmap& picture, Fill::BlendMode mo
 int ToFillMode(T2DFill rule) { return rule == T2DFill::Winding ? WINDING : ALTERNATE; }
 
 // The side of a pixel of 96 to the inch, in device units. Where the view makes no page, it is one of the
-// context's own.
-double GetPatternPixel(const CRenderContext& context) {
+// context's own. What records or captures has the units of a page, unless the place is in pixels.
+double GetPatternPixel(const CRenderContext& context, const CRect& place) {
     constexpr double finest = 4800;
-    const double     dpi    = context.HasRasterDpi()
-                                  ? context.GetRasterDpi()
-                                  : context.GetViewTransform().ApplyTo(double(TCUnit::GetAppUpi()));
+    if ((context.IsRecording() || context.IsVector()) &&
+        !HasFewUnits(context.GetCurrentTransform().ApplyToMaxRect(place)))
+        return TCUnit::GetAppUpi() / 96.;
+    const double dpi = context.HasRasterDpi()
+                           ? context.GetRasterDpi()
+                           : context.GetViewTransform().ApplyTo(double(TCUnit::GetAppUpi()));
     return std::max(dpi <= finest ? dpi / 96 : 1, context.GetDashUnit());
 }
 
@@ -253,7 +257,7 @@ CMetaFileDrawState::CMetaFileDrawState(CRenderContext& on, const CRect& destinat
     : context(on), keyColour(GetKeyColour(on)), transparency(on.CurrentBrush()->GetTransparency()),
       target(destination), leastWidth(leastLineWidth), dashUnit(pixel),
       patternPixel(on.GetCurrentTransform().HasInverse()
-                       ? on.GetInverseTransform().ApplyTo(GetPatternPixel(on))
+                       ? on.GetInverseTransform().ApplyTo(GetPatternPixel(on, destination))
                        : pixel),
       strips([this](const T2DPolyCurve& shape, const CFill& gradient) {
           // Solid colours, which the strips were, take the context's shade, and gradients do not.
@@ -553,12 +557,18 @@ bool CMetaFileDrawState::DrawHatch(const TovixDC::State& state, const T2DPolyDbl
         const FillModeSession own(context, ToFillMode(rule));
         draw(rest, &gaps);
     }
+    // To cut crossing lines with each other takes long, and only shows where the ground shows through.
     if (lines) {
+        const bool     apart = transparency->IsNone() && lines->GetBlendMode() == Fill::Normal;
         T2DPolyPolygon all;
-        for (const HatchLines& kind : kinds)
+        for (const HatchLines& kind : kinds) {
             AddHatch(all, box, patternPixel, kind, false);
-        T2DShapeMan::Intersect(area, state.fillMode, all, T2DFill::Winding, &all);
-        draw(all, lines);
+            if (apart || &kind == &kinds.back()) {
+                T2DShapeMan::Intersect(area, state.fillMode, all, T2DFill::Winding, &all);
+                draw(all, lines);
+                all.RemoveAll();
+            }
+        }
     }
     Finish();
     return true;

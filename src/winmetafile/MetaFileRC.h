@@ -15,6 +15,7 @@ public:
     using CRenderContext::Create;
     bool Create(const CRect& page); // writes the head of the stream
 
+    bool             IsRecording() const override { return true; }
     const CGDIPen*   PopPen() override;
     void             PushBrush(const CGDIBrush*) override;
     const CGDIBrush* PopBrush() override;

@@ -207,6 +207,22 @@ TEST(LtBitmap, WhatIsClearGetsAnEntryOfItsOwnInAnotherPalette) {
     }
 }
 
+TEST(LtBitmap, ACutOutStaysOneInAPaletteThatIsMadeForIt) {
+    for (const auto& [depth, soft] : {std::pair(8, true), {4, true}, {8, false}, {4, false}, {1, false}}) {
+        SCOPED_TRACE(std::to_string(depth) + (soft ? " with a soft edge" : ", black on white"));
+        Words words(64 * 64, 0xFFFFFF); // paper, and what runs out into it
+        for (int i = 0; i < 64 * 64; ++i)
+            if (const int x = i % 64 - 32, shade = soft ? 254 - x * 3 : 0; x >= 0)
+                words[i] = soft ? shade * 0x010100 + shade - i / 64 : 0;
+        const auto bitmap = MakeLt(64, 64, 24, words);
+        bitmap->SetTransparentColour(RGB(255, 255, 255));
+        ASSERT_TRUE(bitmap->SetColourDepth(depth));
+        EXPECT_TRUE(bitmap->IsTransparentIndexed());
+        for (int i = 0; i < 64 * 64; ++i)
+            ASSERT_EQ(bitmap->GetAlphaAtPixel(i % 64, i / 64), i % 64 < 32 ? 0 : 255) << i;
+    }
+}
+
 TEST(LtBitmap, APaletteIsMadeOfAllPixelsWhateverTheirAlpha) {
     RGBQUAD palette[4];
     EXPECT_EQ(CLtBitmap::BuildQuantizedPalette(2, palette, MakeLt(1, 1, 32, {0x00010203}).get(), Red, true),

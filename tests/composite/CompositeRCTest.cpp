@@ -5,6 +5,7 @@
 #include "src/colour/RGBColour.h"
 #include "src/fills/FillTween.h"
 #include "src/fills/Transparency.h"
+#include "src/fills/gradients/FillConical.h"
 #include "src/fills/gradients/FillSquare.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
@@ -400,6 +401,19 @@ TEST(CompositeRC, BandsFollowTheDiagonalAndFillsTheRaster) {
         const CBrushSession ramp(&context, *CGDIBrush::CreateLinearFillBrush(box, 0, 0xFFFFFF, 255));
         context.Rectangle(box);
         EXPECT_NEAR(sheet.calls, bands, 2);
+    }
+    {
+        CairoSheet   sheet(false);
+        CairoContext context(sheet);
+        const CRect  box(0, 0, 160'000, 120'000);
+        CFillConical rays;
+        rays.Clear();
+        for (int i = 0; i <= 8; ++i)
+            rays.Add(CRGBColour(i % 2 ? 0xFFFFFF : 0), i * GradientEnd / 8);
+        rays.SetDefaultControls(box);
+        const CBrushSession brush(&context, CGDIBrush(&rays, nullptr));
+        context.Rectangle(box);
+        EXPECT_GT(sheet.calls, 1000); // not 256 for all
     }
     CairoSheet          sheet(false);
     CairoContext        context(sheet);

@@ -286,6 +286,18 @@ TEST_F(Eps, TheLogTellsOfFilesThatAreCutShort) {
         EXPECT_EQ(std::exchange(log, {}),
                   isCut ? "A PostScript file ends before its page does, and is drawn as far as it goes" : "");
     }
+
+    // By its name, where that is known
+    Put("cut.eps", Program(redPage + "0 setgray 12 3"));
+    const std::string told =
+        ToUtf8(Name("cut.eps")) + " ends before its page does, and is drawn as far as it goes";
+    EXPECT_TRUE(ImportEPS(Name("cut.eps"), nullptr, nullptr));
+    EXPECT_EQ(std::exchange(log, {}), told);
+    for (const bool embed : {true, false}) {
+        const auto drawing = ImportDrawing("cut.eps", embed);
+        ASSERT_TRUE(drawing && drawing->GetMetafile());
+        EXPECT_EQ(std::exchange(log, {}), told) << embed;
+    }
 }
 
 TEST_F(Eps, PreviewsComeFromFileAndMemory) {

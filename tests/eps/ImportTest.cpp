@@ -35,7 +35,7 @@ double GetMeanDifference(const TovixPixels::View& a, const TovixPixels::View& b)
 std::pair<CPtr<CBitmap>, CPtr<CLtBitmap>> DrawBothWays(const std::string& path, const std::string& shownAs) {
     const TempFolder folder;
     test::Run("gs -q -dSAFER -dEPSCrop -dLastPage=1 -sDEVICE=png16m -r576 -dDownScaleFactor=4 -o " +
-              folder.Path("gs.png") + " " + path);
+              folder.Path("gs.png") + " '" + path + "'");
     EPSData    data;
     const auto document = EPSGetData(data, FromUtf8(path)) ? Imported(ReadFile(path)) : nullptr;
     const auto ours =

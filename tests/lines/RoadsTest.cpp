@@ -320,7 +320,13 @@ TEST(Roads, ALineOnOneSideOfAShapeStaysThere) {
     Points coast = {{160'000, 70'000}, {40'000, 70'000}};
     for (int i = 0; i <= 5000; ++i)
         coast.push_back({40'000 + 24 * i, 60'000 + 8 * std::abs(i % 1000 - 500)});
+    // Traced in steps of pixels: too many to cut the line at them
+    const CSize steps[] = {{50, 0}, {0, 50}, {-50, 0}, {0, -50}};
+    Points      traced{{100'000, 40'000}};
+    for (int i = 0; i < 9'599; ++i)
+        traced.push_back(traced.back() + steps[(i / 2400 + i % 2) % 4]);
     const Points shapes[] = {coast,
+                             traced,
                              {{60'000, 90'000}, {140'000, 90'000}, {140'000, 100'000}, {60'000, 100'000}},
                              {{30'000, 150'000}, {160'000, 120'000}, {170'000, 150'000}},
                              {{40'000, 60'000},

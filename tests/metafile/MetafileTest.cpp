@@ -10,6 +10,7 @@
 #include "TovixGDI/Strokes.h"
 #include "platform/gdi/Clipboard.h"
 #include "platform/gdi/Records.h"
+#include "platform/gdi/Shapes.h"
 #include "platform/objects/CompressionArchive.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/filters/ImportInfo.h"
@@ -537,6 +538,41 @@ TEST(OwnMetafile, ThinLinesOfWindowsMetafilesShowOnScreens) {
         for (int y = 44; y < 54; ++y)
             ink += 255 - (GetColour(*target.GetBitmap(), 50, y) & 255);
         EXPECT_NEAR(ink, 255, 10) << side;
+    }
+}
+
+// Whatever the recorder's resolution; and on a page in pixels
+TEST(OwnMetafile, HatchesOfWindowsMetafilesAreThoseOfAScreen) {
+    const auto dc = TovixDC::RecordEmf({0, 0, 5080, 2540});
+    dc->SetMapMode(MM_ANISOTROPIC);
+    dc->SetWindowExt({2000, 1000});
+    dc->SetViewportExt({192, 96});
+    for (int left = 100; const int kind : {HS_CROSS, HS_DIAGCROSS}) {
+        CBrush hatch;
+        hatch.CreateHatchBrush(kind, blue);
+        dc->SelectObject(&hatch);
+        dc->Draw(TovixDC::MakeBox(CRect(left, 100, left + 800, 700)), true, false);
+        dc->Draw(TovixDC::MakeBox(CRect(left, 800, left + 100, 900)), true, false); // as in a legend
+        dc->SelectStockObject(WHITE_BRUSH);
+        left += 1000;
+    }
+    const HENHMETAFILE chart = TovixDC::FinishEmf(*dc);
+    for (const auto& [side, dpi] : {std::pair(72000, 96), {72000, 600}, {96, 96}}) {
+        const CRect     place(0, 0, 2 * side, side);
+        const CSize     pixels(384, 192);
+        TovixMetaFileRC recorder;
+        recorder.SetDPI(dpi);
+        recorder.PlayMetaFile(chart, place);
+        CBitmapRC direct, played;
+        for (CBitmapRC* const page : {&direct, &played}) {
+            page->Create(pixels, CBitmapRC::Depth32, place);
+            page->SetRasterDpi(192);
+            page->Clear(0xFFFFFFFF);
+        }
+        direct.PlayMetaFile(chart, place);
+        recorder.GetMetaFile()->Play(&played, recorder.GetBBox());
+        test::Show(*played.GetBitmap(), FormatA("metafile-hatches-%d-%d", side, dpi));
+        EXPECT_LT(test::WrongPixels(*direct.GetBitmap(), *played.GetBitmap(), 64), 1) << side << " " << dpi;
     }
 }
 

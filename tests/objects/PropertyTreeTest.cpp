@@ -3,6 +3,7 @@
 #include "platform/objects/CompressionArchive.h"
 #include "platform/objects/PropertyArchives.h"
 #include "tests/objects/Examples.h"
+#include "tests/support/Archives.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
 
@@ -14,6 +15,26 @@ using testing::HasSubstr;
 using testing::Not;
 
 namespace {
+
+// Three of one name: only the first can be read.
+namespace host {
+struct Note : TCObject {
+    TOVIX_CLASS(Note)
+};
+TOVIX_CLASS_IMPL(Note, nullptr, 1)
+} // namespace host
+namespace other {
+struct Note : TCObject {
+    TOVIX_CLASS(Note)
+};
+TOVIX_CLASS_IMPL(Note, nullptr, 1)
+} // namespace other
+namespace archived {
+struct Note : TCObject {
+    TOVIX_CLASS(Note)
+};
+TOVIX_CLASS_IMPL(Note, nullptr, 1)
+} // namespace archived
 
 const Kernel::RefRawData block("\0\1\2\xFF picture", 13);
 
@@ -263,4 +284,20 @@ TEST(PropertyTree, HostileBytesFailTheLoadAtWorst) {
             Read(changed);
         }
     }
+}
+
+TEST(PropertyTree, AClassThatCannotBeReadIsLoggedOnce) {
+    std::vector<std::string> log;
+    Host().log         = [&](std::string_view text) { log.emplace_back(text); };
+    const auto session = TCClassPropertySession::Create();
+    const auto save = [&](auto note) { return CP_SaveObject(session->CreateProperty("page"), "note", note); };
+    EXPECT_TRUE(save(std::make_unique<host::Note>()));
+    EXPECT_TRUE(log.empty());
+    EXPECT_TRUE(save(std::make_unique<other::Note>()) && save(std::make_unique<other::Note>()));
+    EXPECT_THAT(log, testing::ElementsAre(HasSubstr("TOVIX_CLASS_IMPL(app::Note, ...)")));
+
+    const archived::Note note;
+    test::Archived([&](CArchive& archive) { archive.WriteOwned(&note); });
+    EXPECT_EQ(log.size(), 2);
+    Host().log = nullptr;
 }

@@ -122,6 +122,7 @@ TEST_F(OlderManager, PicturesOfDeviceContextsGoOutAndIn) {
 
 TEST_F(OlderManager, BridgesImportPackedBitmaps) {
     ASSERT_TRUE(Manager().Save(Fading().get(), shop.Name("fading.png")));
+    shop.Run("convert fading.png -channel A -threshold 50% PNG8:few.png");
     shop.Run("convert fading.png -alpha off -density 300 -units PixelsPerInch -write a.psd -write a.jp2 "
              "-colorspace CMYK a.jpg");
     auto psd = std::make_unique<CFileFilterPSD>();
@@ -132,6 +133,7 @@ TEST_F(OlderManager, BridgesImportPackedBitmaps) {
 
     for (const auto& [name, kind, width, depth, upi] :
          {std::tuple("fading.png", "CResourceBitmap", 45, 32, 96),
+          {"few.png", "CResourceBitmap", 45, 32, 96},
           {"a.psd", "CDiBitmap", 45, 24, 96},
           {"a.jpg", "CDiBitmap", 22, 24, 300},
           {"a.jp2", "CDiBitmap", 45, 24, 96}}) {
@@ -142,6 +144,9 @@ TEST_F(OlderManager, BridgesImportPackedBitmaps) {
         EXPECT_STREQ(picture->GetRuntimeClassName(), kind);
         EXPECT_EQ(picture->GetOriginalFilename(), shop.Name(name));
         EXPECT_EQ(picture->GetUpi(), upi);
+        if (depth == 32) { // clear on the right
+            EXPECT_EQ(PlayMetaFileToBitmap(picture.get(), {45, 37})->GetColAtPixel(44, 0), 0xFFFFFFu);
+        }
         const BITMAPINFOHEADER& header = static_cast<CDiBitmap&>(*picture).LockBitmapInfo()->bmiHeader;
         EXPECT_EQ(CSize(header.biWidth, header.biBitCount), CSize(width, depth));
     }

@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
 #include <csignal>
 #include <future>
 
@@ -98,6 +100,34 @@ TEST_F(RealDialogs, ScannersAndFilms) {
     AviCompressorDialog film{{u"Plain", u"Motion JPEG"}, 1};
     EXPECT_TRUE(WithKeys("alt+q 3 0 Return", [&] { return RunDialog(&film, film.IDD).value_or(false); }));
     EXPECT_EQ(film.quality, 30);
+}
+
+// Window managers keep a window above the one that it is for.
+TEST_F(RealDialogs, AreForTheWindowOfTheHost) {
+    Display* const server = XOpenDisplay(nullptr);
+    const XID      screen = DefaultRootWindow(server),
+              page        = XCreateSimpleWindow(server, screen, 0, 0, 9, 9, 0, 0, 0);
+    XFlush(server);
+    EXPECT_TRUE(UseQtDialogs(page));
+
+    std::vector<XID> owners;
+    Host().pump = [&] {
+        XID      ignored, owner, *windows = nullptr;
+        unsigned count = 0;
+        XQueryTree(server, screen, &ignored, &ignored, &windows, &count);
+        owners.clear();
+        for (const XID window : std::span(windows, count))
+            if (XGetTransientForHint(server, window, &owner))
+                owners.push_back(owner);
+        XFree(windows);
+        return true;
+    };
+    for (int i = 0; i < 2; ++i) {
+        AviCompressorDialog film{{u"Plain"}, 0};
+        EXPECT_TRUE(WithKeys("Return", [&] { return RunDialog(&film, film.IDD).value_or(false); }));
+        EXPECT_EQ(owners, std::vector{page});
+    }
+    XCloseDisplay(server);
 }
 
 } // namespace

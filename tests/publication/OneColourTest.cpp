@@ -646,6 +646,31 @@ TEST_F(OnThePress, NeutralGreysStayNeutralUnderBlendModes) {
     });
 }
 
+// As a solid grey does where the fade has reached it, and black alone is dark
+TEST_F(OnThePress, AFadeToBlackBurns) {
+    page.items.clear();
+    page.AddBox({0, 0, 400, 300}, RGB(170, 200, 230));
+    CFillLinear fade;
+    fade.Clear();
+    fade.Add(CRGBColour(RGB(255, 255, 255)), 0);
+    fade.Add(CRGBColour(RGB(0, 0, 0)), 10000);
+    fade.SetControls({0, 0}, {400'000, 0});
+    fade.SetBlendMode(Fill::ColorBurn);
+    page.AddBox({0, 0, 400, 100}, 0).brush = MakePtr<CGDIBrush>(&fade, nullptr);
+    for (const BYTE level : {0, 64}) {
+        CFillSolid solid(level * 0x010101u);
+        solid.SetBlendMode(Fill::ColorBurn);
+        page.AddBox({level * 3, 100, level * 3 + 100, 200}, 0).brush = MakePtr<CGDIBrush>(&solid, nullptr);
+    }
+    GoTo(u"default_cmyk.icc");
+    ForEachOutput([&](const std::string& name, const Read& read) {
+        const Levels faded = read(300, 50), solid = read(242, 150), black = read(50, 150);
+        for (int ink = 0; ink < 4; ++ink)
+            EXPECT_NEAR(faded[ink], solid[ink], 6) << name << ": " << ToText(faded);
+        EXPECT_GT(*std::ranges::max_element(black), 250) << name << ": " << ToText(black);
+    });
+}
+
 TEST_F(OneColour, ATransformSetWithinAPageHoldsFromThereOn) {
     struct Changing : MixedPage {
         CPtr<const CGDIColourTransform> later;

@@ -269,6 +269,8 @@ public:
         }
         fillMode = Has("winding", 40) ? WINDING : ALTERNATE;
         ChooseCall();
+        if (outermost && !holdsTheRest && !layered && Has("rubber blend", 8)) // in a background of its own
+            RubOut();
     }
 
     // What `rest` draws comes inside its surroundings.
@@ -295,6 +297,24 @@ public:
     }
 
 private:
+    // A part of what the call draws, with a soft edge
+    void RubOut() {
+        CFillSolid eraser;
+        eraser.SetBlendMode(Fill::Erase);
+        const Paint          rubber{MakePtr<CGDIBrush>(&eraser, nullptr)};
+        const T2DPolyPolygon area(CRect(At(0.3, 0.2), At(1.2, 0.8)));
+        call = [=, draw = call, soft = ClipParameters(nullptr, 15 * point, ALTERNATE), all = box](auto& on) {
+            on.PushBlendBackground(CRect());
+            draw(on);
+            on.PushClipArea(&area.points, &area.counts, &soft);
+            Push(on, rubber);
+            on.Rectangle(all);
+            PopPaint(on);
+            on.PopClipArea();
+            on.PopBlendBackground(false);
+        };
+    }
+
     void ChooseCall() {
         const std::string kind = Choose(
             "call", 92, {"ellipse", "pie",     "star",          "ring",    "wave",    "lines",   "line",

@@ -1408,6 +1408,26 @@ TEST(SmallPages, ObjectsOfAChainAreDrawnWithTheirOwnBrushAndPen) {
         Trial(way, page).Expect("berries", way.name);
 }
 
+// The mode of a pen is nothing to objects that have paint of their own, and that of a brush nothing to
+// frames. The colours of an edge blend with the fill below them, too.
+void DrawBlendedChainFrameAndEdge(CRenderContext& page) {
+    FillBox(page, CRect(0, 0, 200'000, 100'000), blue);
+    CFillSolid ink(gold);
+    ink.SetBlendMode(Fill::Difference);
+    {
+        const Berries         berries;
+        const CLineStyleChain chain(20'000, &berries);
+        const CPenSession     pen(&page, &ink, &chain);
+        page.PolyLine(Points({{20'000, 20'000}, {20'000, 180'000}}));
+    }
+    const CBrushSession brush(&page, &ink, nullptr);
+    CFrameParams        frame;
+    frame.logicalUnits = T2DLtScale(300);
+    page.DrawTiledFrame(MakePicture("", 1).get(), CRect(50'000, 40'000, 100'000, 160'000), {}, frame);
+    const CEdgeSession edge(&page, nullptr, MakeLine("rope", 12'000).get());
+    page.Ellipse(CRect(120'000, 40'000, 180'000, 160'000));
+}
+
 void DrawLinesBesideATightLoop(CRenderContext& page) {
     const auto line   = MakeLine("", 17'000);
     const auto offset = [&](double distance, int top) {
@@ -1618,6 +1638,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"target", DrawPictureWithAnEdgeThatGrowsUnderAWarp},
                          {"pdf", DrawTipWithAWideLine},
                          {"pdf", DrawLettersWhoseVeiledLinesMeet},
+                         {"pdf", DrawBlendedChainFrameAndEdge},
+                         {"tree-pdf", DrawBlendedChainFrameAndEdge},
                          {"emf", DrawTipWithAWideLine}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))

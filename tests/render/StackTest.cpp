@@ -2,6 +2,7 @@
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/FillSolid.h"
+#include "src/lines/LineStyleSolid.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "tests/support/Recorder.h"
 
@@ -269,6 +270,89 @@ void PopEverything(Recorder& context) {
     context.PopAnimationObjectID();
     context.PopClipArea();
     context.PopWorldTransform();
+}
+
+// A host without sessions: what it has pushed is gone when its exception arrives.
+struct Careless : CRenderer {
+    void Render(CRenderContext* context) override {
+        const CGDIPen                 pen(RGB(0, 0, 0), 1.);
+        const CGDIBrush               brush(RGB(0, 0, 0));
+        const CGDIFont                font(u"Any", 12);
+        const CPath                   path;
+        const CFillSolid              paper;
+        const CColourMapper           mapper;
+        const CRGBColour              red(RGB(255, 0, 0));
+        const CColourAttributes       brighter(10, 0);
+        const CTransparencyAttributes keyed;
+        const CDrawMode               mode;
+        const CClip                   clip(CRect(0, 0, 1, 1));
+        const CSurfacePen             surfacePen(CSurfacePen::Solid, 1, 0);
+        const CSurfaceBrush           surfaceBrush(&red);
+        for (int i = 0; i < 2; ++i) {
+            context->PushPen(&pen);
+            context->PushEdge(&pen);
+            context->PushBrush(&brush);
+            context->PushFont(&font);
+            context->PushPath(&path);
+            context->PushPaperTexture(&paper, 1);
+            context->PushColourMapper(&mapper);
+            context->PushReColour(&red);
+            context->PushShade(30);
+            context->PushColourAttributes(&brighter);
+            context->PushTransparencyAttributes(&keyed);
+            context->PushDrawMode(&mode);
+            context->PushClip(&clip);
+            context->PushClipArea(nullptr);
+            context->PushMesh(nullptr);
+            context->PushSurfacePen(&surfacePen);
+            context->PushSurfaceBrush(&surfaceBrush);
+            context->SetWorldTransform(T2DLtScale(2));
+            context->SetMapMode(false);
+        }
+        throw std::runtime_error("a record without a name");
+    }
+};
+
+TEST(StacksHostile, AnExceptionOutOfThePageLeavesThemAsTheyWere) {
+    Recorder                context;
+    const CDevice&          device = context.Device();
+    const CTransformSession world(&context, T2DLtScale(3));
+    context.PushShade(5);
+    PushSquare(context, {0, 0, 10, 10});
+    const auto getState = [&] {
+        const CFill* paper = nullptr;
+        int          flag  = 0;
+        return std::tuple(std::tuple(context.CurrentPen(), context.CurrentEdge(), context.CurrentBrush(),
+                                     context.CurrentPath(), context.CurrentColourMapper(),
+                                     context.CurrentSurfacePen(), context.CurrentSurfaceBrush(),
+                                     context.GetTopClip(), context.GetClipArea(),
+                                     context.GetMeshStack().Size(), context.GetWorldTransformStackSize(),
+                                     context.IsMapping(), context.CurrentPaperTexture(&paper, flag)),
+                          std::tuple(device.GetFont(), device.GetReColour(), device.GetShade(),
+                                     device.GetColourAttributes(), device.GetTransparencyAttributes(),
+                                     device.GetDrawMode(), device.GetState().clipAreas,
+                                     device.GetState().paperTexture, device.GetState().currentTransform.m11));
+    };
+    const auto before = getState();
+    Careless   page;
+    EXPECT_THROW(context.Render(&page), std::runtime_error);
+    EXPECT_EQ(getState(), before);
+    EXPECT_TRUE(context.RectVisible({5, 5, 6, 6}));
+}
+
+TEST(StacksHostile, AClipAreaThatThrowsHasNotBeenPushed) {
+    struct NoMemoryLine : CLineStyleSolid {
+        using CLineStyleSolid::CLineStyleSolid;
+        Kernel::CPtr<CLineStyle> Clone() const override { throw std::bad_alloc(); }
+    };
+    Recorder context;
+    PushSquare(context, {0, 0, 10, 10});
+    const auto           area = context.Device().GetState().clipAreas;
+    const NoMemoryLine   edge(1);
+    const ClipParameters parameters(&edge, 0, ALTERNATE);
+    EXPECT_THROW(PushSquare(context, {2, 2, 4, 4}, &parameters), std::bad_alloc);
+    EXPECT_EQ(Area(*context.GetClipArea()), 100);
+    EXPECT_EQ(context.Device().GetState().clipAreas, area);
 }
 
 TEST(StacksHostile, PopsWithoutPushesChangeNothing) {

@@ -629,6 +629,36 @@ TEST(BothRoads, ASoftClipFadesAllAsOneOnTargetsAloneOnContextsEachByItself) {
     EXPECT_LT(pages.OfContext().Row(100)[red], 230);
 }
 
+TEST(BothRoads, ASoftClipHasNoEdgeWhereItsShapesOverlap) {
+    T2DPolyPolygon two(CRect(3000, 3000, 12000, 12000));
+    two += T2DPolyPolygon(CRect(8000, 8000, 17000, 17000));
+    const T2DPolyPolygon around(Path({{3000, 3000},
+                                      {12000, 3000},
+                                      {12000, 8000},
+                                      {17000, 8000},
+                                      {17000, 17000},
+                                      {8000, 17000},
+                                      {8000, 12000},
+                                      {3000, 12000},
+                                      {3000, 3000}}));
+    const CGDIBrush      black(COLORREF(0));
+    const ClipParameters soft(nullptr, 1600, WINDING);
+    const auto           within = [&](const T2DPolyPolygon& area) {
+        return Pages({[&](CRenderContext& on) {
+            const ClipAreaSession clipped(on, area.points, &area.counts, &soft);
+            Filled(black, all).onContext(on);
+                      },
+                      [&](IRenderTarget& on) {
+            on.PushClipArea(area, {RenderTargetFillMode::Winding, 1600});
+            Filled(black, all).onTarget(on);
+            on.PopClipArea();
+        }});
+    };
+    const Pages pages = within(two), wanted = within(around);
+    EXPECT_LE(Distance(pages.OfContext(), wanted.OfContext()), 1);
+    EXPECT_LE(Distance(pages.OfTarget(), wanted.OfTarget()), 1);
+}
+
 // It is cut to the bent shape. Where that reaches beyond the picture is nothing.
 TEST(BothRoads, ARecolouredPictureUnderAWarpThatLeavesItUnbent) {
     const auto photo = MakePhoto(100, 100, 24);

@@ -114,4 +114,31 @@ TEST(TargetClips, SoftAndHardAreasWorkTogether) {
     EXPECT_EQ(fine.GetInkedArea(), 100);
 }
 
+// What a rubber takes away is what a brush paints, though soft areas are groups. Clips and groups may be
+// popped in any order.
+TEST(TargetClips, ARubberReachesBeneathSoftAreas) {
+    for (const auto format : bothFormats) {
+        Target painted({40, 40}, format), erased({40, 40}, format);
+        for (Target* const page : {&painted, &erased}) {
+            const bool erases = page == &erased;
+            page->Clear(Translucent(0, 0));
+            page->PushBlendBackground({});
+            if (erases)
+                page->PaintAll();
+            page->PushClipArea(upperLeft, {});
+            page->PushClipArea(CRect(0, 0, 40, 40), {.featherWidth = 12});
+            page->PushClipArea(CRect(5, 0, 45, 40), {.featherWidth = 12});
+            page->PaintAll(Blending(0, erases ? Fill::Erase : Fill::Normal));
+            page->PopBlendBackground(false);
+            for (int area = 0; area < 3; ++area)
+                page->PopClipArea();
+        }
+        for (int y = 0; y < 40; ++y)
+            for (int x = 0; x < 40; ++x)
+                EXPECT_NEAR(painted.At(x, y).back() + erased.At(x, y).back(), 255, 2) << x << ' ' << y;
+        painted.PaintAll(); // nothing is left open
+        EXPECT_EQ(painted.At(39, 39).back(), 255);
+    }
+}
+
 } // namespace

@@ -21,6 +21,19 @@ namespace {
 
 using Life = Studio;
 
+// A kind of the host's, which leaves the keeping to the library
+struct Chart : DocResource {
+    TOVIX_CLASS(Chart)
+    bool LoadResourceFromBuffer(Bytes file, tagImportInfo*) override {
+        read.assign(file.begin(), file.end());
+        return true;
+    }
+    bool LoadResource(tagImportInfo*) override { return true; }
+
+    std::vector<BYTE> read;
+};
+TOVIX_CLASS_IMPL(Chart, &DocResource::classInfo, 1)
+
 struct NoDecodes {
     NoDecodes() { TovixIMG::Codec::SetPixelLimit(1); }
     ~NoDecodes() { TovixIMG::Codec::SetPixelLimit(limit); }
@@ -47,9 +60,12 @@ TEST_F(Life, WhatAHostWritesIntoAPictureShowsWhereItIsReduced) {
     };
     EXPECT_EQ(drawOnBoth(), drawOnBoth());
     const auto pixels = picture->GetBitmap(true);
-    for (const DWORD grey : {0x000000u, 0xFFFFFFu}) {
-        pixels->Clear(grey);
-        EXPECT_EQ(drawOnBoth(), std::pair(grey, grey));
+    for (const int depth : {24, 32}) { // the second has other pixels
+        pixels->SetColourDepth(depth);
+        for (const DWORD grey : {0x000000u, 0xFFFFFFu}) {
+            pixels->Clear(grey);
+            EXPECT_EQ(drawOnBoth(), std::pair(grey, grey));
+        }
     }
 }
 
@@ -296,6 +312,21 @@ TEST_F(Life, TheHostsClipAreaOutlastsLoadingButNotANewFile) {
         }
         ASSERT_TRUE(opened->Create(Name("b.png"), embedded, nullptr) && opened->GetBitmap(true));
         EXPECT_FALSE(opened->GetClipArea());
+    }
+}
+
+TEST_F(Life, AHostsOwnKindIsEmbeddedWithItsBytes) {
+    const std::vector<BYTE> file{'x', 'o', 'x'};
+    Put("a.chart", file);
+    const auto linked = MakePtr<Chart>(), embedded = MakePtr<Chart>(), created = MakePtr<Chart>();
+    EXPECT_TRUE(linked->LinkFile(Name("a.chart")) && linked->UpdateLinked());
+    EXPECT_FALSE(linked->HasOriginal());
+    EXPECT_TRUE(linked->ConvertToEmbedded() && created->Create(file, nullptr));
+    EXPECT_TRUE(embedded->Create(Name("a.chart"), true, nullptr) && embedded->UpdateLinked());
+    Save({linked, embedded, created});
+    for (const auto& opened : Open<Chart>()) {
+        EXPECT_TRUE(opened->DelayLoad());
+        EXPECT_EQ(opened->read, file);
     }
 }
 

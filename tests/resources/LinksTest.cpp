@@ -72,6 +72,53 @@ TEST_F(Links, ACropOfADrawingShowsTheSamePartThoughItComesFiner) {
     }
 }
 
+TEST_F(Links, ACropShowsTheSamePartOfAFileThatWasWrittenAnew) {
+    T2DPolyDblCurve area;
+    area.curves.emplace_back().points = {{100, 50}, {300, 50}, {300, 200}};
+    area.curves[0].kinds.resize(3);
+    for (const std::string way : {"update", "link", "embed", "open", "save", "turn"}) {
+        SCOPED_TRACE(way);
+        PutPhoto("a.png", 400, 300);
+        Resource picture = Import("a.png", false);
+        picture->GetBitmap(true);
+        picture->SetClipArea(&area);
+        Save({picture});
+        PutPhoto("a.png", 800, 900);
+        Run("touch -d tomorrow a.png");
+        if (way == "update")
+            EXPECT_TRUE(picture->UpdateLinked());
+        else if (way == "link" || way == "embed")
+            EXPECT_TRUE(picture->Create(Name("a.png"), way == "embed", nullptr));
+        else
+            picture = Open().at(0);
+        if (way == "save")
+            picture = Reopened(picture);
+        if (way == "turn") {
+            picture->ExifRotateLeft();
+            picture->ExifRotateRight();
+        }
+        EXPECT_EQ(picture->GetOriginalSize(), CSize(800, 900));
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_TRUE(picture->GetBitmap(true) && picture->GetClipArea());
+            EXPECT_EQ(picture->GetClipArea()->curves.at(0).GetBBox(), T2DDblRect(200, 600, 150, 600));
+            picture->Unload();
+        }
+        picture->Attach(Photo(40, 30).get(), true); // another picture
+        EXPECT_EQ(picture->GetClipArea()->curves.at(0).GetBBox(), T2DDblRect(200, 600, 150, 600));
+    }
+}
+
+TEST_F(Links, ADamagedPictureLeavesQuietModeToTheHost) {
+    Run("echo damaged > a.png");
+    const auto damaged = MakePtr<BitmapResource>();
+    damaged->LinkFile(Name("a.png"));
+    FilterManager::SetQuietMode(true);
+    Draw(*damaged);
+    EXPECT_TRUE(FilterManager::IsQuietMode());
+    filters.Load(Name("a.png"));
+    EXPECT_FALSE(FilterManager::IsQuietMode());
+}
+
 TEST_F(Links, WizardFoldersComeInTheirOrder) {
     TCRegistry& settings = TCAppRegistry::Instance().GetRegistry(2);
     settings.Set("W", "plain", u"p");
@@ -304,6 +351,11 @@ TEST_F(Links, ACopiedMetafileKeepsItsSize) {
     ASSERT_TRUE(embedded.EmbedFile(Name("a.wmf"), nullptr) && embedded.CopyResourceTo(Name("b.wmf")));
     ASSERT_TRUE(copy.LinkFile(Name("b.wmf")));
     EXPECT_EQ(copy.GetBBox(), box);
+
+    Run("dd if=a.wmf of=bare.wmf bs=1 skip=22"); // without the header that has its size
+    MetafileResource bare;
+    ASSERT_TRUE(bare.LinkFile(Name("bare.wmf")));
+    EXPECT_EQ(2 * bare.GetBBox().Width(), bare.GetBBox().Height());
 }
 
 } // namespace

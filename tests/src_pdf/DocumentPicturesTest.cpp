@@ -89,6 +89,37 @@ TEST_P(DocumentPicturesWithFaults, AreNamedOnEveryOutput) {
     EXPECT_THAT(warnings, isNamed);
 }
 
+// Something translucent lies on the picture, so a bitmap is made of both.
+TEST_F(DocumentPictures, AreNamedWhereMemoryEndsAsTheyAreFlattened) {
+    struct Fleeting : IPictureResource {
+        Kernel::CPtr<const TovixGDI::CBitmap> picture = MixedPage::MakePicture(24);
+        TCFileName                            name    = TCFileName(u"kunde.jpg");
+        bool                                  isLost  = false;
+
+        Kernel::CPtr<const TovixGDI::CBitmap> GetBitmap(bool) const override {
+            return isLost ? nullptr : picture;
+        }
+        const TCFileName& GetFileName() const override { return name; }
+        CSize             GetOriginalSize() const override { return picture->Size(); }
+    } picture;
+    const auto draw = [&](CRenderContext& page) {
+        picture.isLost = dynamic_cast<const CBitmapRC*>(&page);
+        page.DrawBitmapResource(&picture, place);
+        MixedPage veil;
+        veil.AddBox({40, 40, 160, 120}, 0xFFFFFF, 128);
+        veil.Render(&page);
+    };
+    const auto isNamed  = Contains(testing::ResultOf(ToUtf8, HasSubstr("kunde.jpg")));
+    settings.pdfVersion = PDFSettings::Pdf13;
+    Publish(draw);
+    EXPECT_THAT(warnings, isNamed);
+
+    PrintJob job;
+    Drawn    paper(draw);
+    EXPECT_TRUE(job.Print(paper));
+    EXPECT_THAT(job.context.GetDevice()->GetOutputWarnings(), isNamed);
+}
+
 // Lost between the recording and the output: the rest of the page stays, with a box where the picture was.
 TEST_F(DocumentPictures, ATreeOutlivesThem) {
     const auto       picture = Link("a.jpg");

@@ -549,6 +549,16 @@ TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
     }
 }
 
+TEST_F(Pages, OnlyWhatASoftClipShowsIsFlattened) {
+    MixedPage page;
+    auto&     shadow = page.AddBox({0, 0, 400, 300}, RGB(0, 0, 90));
+    shadow.clip      = MixedPage::Oval({50, 60, 110, 120});
+    shadow.feather   = 10'000;
+    Publish(page);
+    EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
+    EXPECT_LE(std::stoi(Ask("pdfimages -list %s | awk 'NR == 3 {print $4}'")), 400); // 60 points at 300 dpi
+}
+
 // Readers paint every pixel that a path touches.
 TEST_F(Pages, FillsWithoutAreaAndDashesWithoutLengthLeaveNothing) {
     Publish([](CRenderContext& context) {
@@ -700,6 +710,42 @@ TEST_F(Pages, ALargePictureThatBlendsIsOneInItsOwnPixels) {
             EXPECT_EQ(ColourAt(*seen, 20, at), ColourAt(*seen, 15, 20)) << at;
         }
     }
+}
+
+TEST_F(Pages, WhatIsOpaqueIsOnePictureHoweverLarge) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(2400, 2400), 24);
+    Kernel::CopyPixels(*picture, Photograph(2400, 2400));
+    CTransparencyLinear fading;
+    fading.SetDefaultControls(Points(10, 10, 290, 290));
+    const CGDIBrush panel(MakePtr<CFillSolid>(RGB(0, 0, 200)).get(), &fading);
+    const auto      publish = [&](bool withSpots) {
+        PublishTree([&](IRenderTarget& target) {
+            for (int i = 0; i < 6 && withSpots; ++i) {
+                CCMYKColour spot(MakeKymc(0, 200, 0, 0), {u'P', char16_t(u'a' + i)});
+                spot.SetIsSpotColour(true);
+                target.DrawRectangle(Points(20 + 40 * i, 20, 50 + 40 * i, 280),
+                                          MakePtr<CGDIBrush>(&spot).get(), nullptr);
+            }
+            if (!withSpots)
+                target.DrawBitmap(picture.get(), Points(10, 10, 290, 290), nullptr, nullptr,
+                                       RenderTargetBitmapQuality::Bicubic);
+            target.DrawRectangle(Points(10, 10, 290, 290), &panel, nullptr);
+        });
+        return Ask("pdfimages -list %s | awk '$3 == \"image\" {print $4}'");
+    };
+    settings.colourSpace  = ColourSpace::Cmyk;
+    settings.pdfVersion   = PDFSettings::Pdf13; // where the panel is flattened
+    settings.transAreaDpi = 600;
+    EXPECT_EQ(publish(false), "2400 2334 ");
+    settings.images.fill({PDFImageSettings::Zip, 9, true, 300});
+    EXPECT_EQ(publish(false), "1167 1168 ");
+
+    settings.retainSpotColour = true; // more than one picture has room for
+    publish(true);
+    EXPECT_TRUE(warnings.empty());
+    Separate();
+    for (int i = 0; i < 6; ++i)
+        EXPECT_GT(InkAt(*GetPlate({'P', char('a' + i)}), 35 + 40 * i, 250), 10) << i;
 }
 
 TEST_F(Pages, EnlargedPicturesAreSmoothWhereTheHostAsksForIt) {

@@ -1,5 +1,6 @@
 // Each kind of object under each way of changing its paint, as PDF and as printed
 
+#include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/ColourAttributes.h"
 #include "src/colour/RGBColour.h"
@@ -260,6 +261,31 @@ TEST_F(Paints, GradientsOfTwoStopsStartWhereTheFirstOneLies) {
     ExpectAs(*shapes.DrawInContext(), path, "first-stops");
 }
 
+TEST_F(Paints, OfSeveralColoursAtTheEndOfAGradientTheLastOneShows) {
+    CFillLinear ramp;
+    ramp.Clear();
+    for (const auto& [colour, place] :
+         {std::pair{RGB(255, 0, 0), 0}, {RGB(0, 0, 255), GradientEnd}, {RGB(255, 255, 0), GradientEnd}})
+        ramp.Add(CRGBColour(colour), place);
+    ramp.SetControls(T2DDblPoint(10'000, 0), T2DDblPoint(100'000, 0));
+    const CGDIBrush brush(&ramp, nullptr);
+    for (const auto version : {PDFSettings::Pdf17, PDFSettings::Pdf13}) { // a shading, and bands
+        settings.pdfVersion = version;
+        Publish([&](CRenderContext& context) {
+            const CBrushSession filled(&context, brush);
+            context.Rectangle(Points(10, 10, 190, 60));
+        });
+        EXPECT_EQ(ColourAt(*Look(), 150, 30), RGB(255, 255, 0)) << version;
+        EXPECT_LT(BlueOf(ColourAt(*Look(), 90, 30)), 5) << version;
+
+        // Those of targets run to the first of them.
+        PublishTree(
+            [&](IRenderTarget& target) { target.DrawRectangle(Points(10, 10, 190, 60), &brush, nullptr); });
+        EXPECT_EQ(ColourAt(*Look(), 150, 30), RGB(255, 255, 0)) << version;
+        EXPECT_GT(BlueOf(ColourAt(*Look(), 90, 30)), 200) << version;
+    }
+}
+
 TEST_F(Paints, InksStayInksWhereThePageTakesBoth) {
     const CCMYKColour full(MakeKymc(0, 0, 0, 255)), half(MakeKymc(0, 0, 0, 128));
     CFillRadial       round;
@@ -279,6 +305,17 @@ TEST_F(Paints, InksStayInksWhereThePageTakesBoth) {
         context.Rectangle(Points(110, 10, 200, 100));
     });
     EXPECT_THAT(Source(), AllOf(HasSubstr("/DeviceCMYK"), Not(HasSubstr("/DeviceRGB"))));
+
+    const CLtBitmap   lines(16, 16, 1, Kernel::ColourOrder::Bgr); // black
+    const CCMYKColour blue(MakeKymc(255, 128, 0, 0));
+    const CGDIBrush   ink(&blue);
+    PublishTree([&](IRenderTarget& target) {
+        target.DrawBitmap(&lines, Points(10, 10, 100, 100), &ink, nullptr,
+                          RenderTargetBitmapQuality::Bilinear);
+    });
+    Separate();
+    EXPECT_EQ(InkAt(*GetPlate("Cyan"), 50, 50), 255);
+    EXPECT_EQ(InkAt(*GetPlate("Magenta"), 50, 50), 128);
 }
 
 TEST_F(Paints, GradientsOfSpotColoursAreInProcessInksUnlessTheirPlatesAreKept) {

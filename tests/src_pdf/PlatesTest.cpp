@@ -835,6 +835,27 @@ TEST_F(PdfPlates, ARecordedPageLooksThroughADrawModeAsAnyOther) {
         }
 }
 
+// As in a window in inks
+TEST_F(PdfPlates, BlackInAGroupThatLightensLeavesTheInksBeneath) {
+    constexpr Fill::BlendMode modes[] = {Fill::Screen, Fill::Lighten, Fill::Difference};
+    PublishTree([&](IRenderTarget& target) {
+        const CCMYKColour cyan(MakeKymc(255, 0, 0, 0));
+        const CGDIBrush   ground(&cyan);
+        target.DrawRectangle(MixedPage::paper, &ground, nullptr);
+        int left = 0;
+        for (const Fill::BlendMode mode : modes) {
+            target.PushTransparencyGroup({}, {.blendMode = mode});
+            target.DrawRectangle(Points(left, 0, left + 90, 90), CGDIBrush::GetStockBlack(), nullptr);
+            target.PopTransparencyGroup();
+            left += 100;
+        }
+    });
+    Separate();
+    for (const auto& [name, ink] : {std::pair("Cyan", 255), {"Magenta", 0}, {"Yellow", 0}, {"Black", 0}})
+        for (size_t i = 0; i < std::size(modes); ++i)
+            EXPECT_EQ(InkAt(*GetPlate(name), int(i) * 100 + 45, 45), ink) << name << ", mode " << modes[i];
+}
+
 // Blended by readers, in a mode that does the same in a negative, or where PDF has none, made into a picture
 TEST_F(PdfPlates, WhatBlendsInANegativeIsThatOfTheFinishedPage) {
     settings.colourSpace = ColourSpace::Rgb;

@@ -7,6 +7,9 @@
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/devices/BitmapRC.h"
+#include "src/lines/Chain.h"
+#include "src/lines/DrawingLineRenderer.h"
+#include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/lines/OutlineGenerator.h"
@@ -382,6 +385,63 @@ TEST(PrinterRC, WhatIsRenderedNextLeavesThePageAsItWas) {
                 EXPECT_LE(WrongOnPaper(job, *both.DrawInContext(), "next"), 0.05) << asBitmap;
             }
         }
+}
+
+TEST(PrinterRC, AnExceptionOutOfOnePageLeavesTheNextWhole) {
+    const T2DArrayPoint frame(CRect(0, 0, 9000, 9000), true);
+    MixedPage           content;
+    content.AddBox({50, 50, 300, 200}, RGB(150, 0, 50));
+    content.AddOval({60, 60, 200, 150}, RGB(0, 0, 250), 128);
+    for (const int passes : {0, 1, 2, 3}) { // before it, and then while an area is flattened
+        int      drawn = 0;
+        Drawn    letter([&](CRenderContext& context) {
+            context.PushClipArea(&frame);
+            if (drawn++ == passes)
+                throw std::runtime_error("a record without a name");
+            context.PopClipArea();
+            content.Render(&context);
+        });
+        PrintJob job;
+        job.context.StartPage();
+        EXPECT_THROW(job.context.Render(&letter), std::runtime_error);
+        EXPECT_GT(job.context.EndPage(), 0);
+        EXPECT_TRUE(job.Print(letter));
+        EXPECT_GT(job.context.EndDoc(), 0);
+        EXPECT_LE(WrongPixels(*Ghostscript(job.Path(), 72, 2), *content.DrawInContext()), 0.05) << passes;
+    }
+}
+
+// The objects of the garland have lines of their own, while those that are drawn follow the curve.
+TEST(PrinterRC, AGarlandLooksAsOnABitmap) {
+    struct Boxes : CChain {
+        using CChain::CChain;
+        int                     GetSize() const override { return 1; }
+        std::unique_ptr<CChain> BaseClone() const override { return std::make_unique<Boxes>(*this); }
+        CRect                   GetVisibleBox(const T2DLtGeneral& placement, int) const override {
+            return placement.ApplyTo(CRect(-11'000, -11'000, 11'000, 11'000), true);
+        }
+        void DrawObject(Kernel::CPtr<IDrawingLineRenderer>& on, const T2DLtGeneral& placement,
+                        int) const override {
+            T2DArrayPoint box(CRect(-10'000, -10'000, 10'000, 10'000), true);
+            box.Transform(placement);
+            const CGDIBrush yellow(RGB(250, 210, 60));
+            const CGDIPen   red(RGB(200, 0, 0), 2000.);
+            on->PushBrush(&yellow);
+            on->PushPen(&red);
+            on->PolyPolygon(box, {int(box.size())});
+            on->PopPen();
+            on->PopBrush();
+        }
+    };
+    const Boxes           boxes(22'000);
+    const CLineStyleChain chain(20'000, &boxes);
+    const CFillSolid      black;
+    MixedPage             page;
+    page.AddOval({40, 40, 260, 200}, 0).brush = nullptr;
+    page.items.back().pen                     = MakePtr<CGDIPen>(&black, &chain);
+    PrintJob job;
+    ASSERT_TRUE(job.Print(page));
+    EXPECT_LE(WrongOnPaper(job, *page.DrawInContext(), "garland"), 0.05);
 }
 
 TEST(PrinterRC, TrappingSpreadsAShapeThatLiesOnAnother) {

@@ -806,6 +806,26 @@ TEST(Players, AZeroAmongTheHeightsOfATextLeavesItsWidths) {
     EXPECT_GT(ink.back(), 30);
 }
 
+TEST(Players, LettersOfFormulasStandHigherOrLowerThanTheOthers) {
+    enum { Pairs = 0x2000, Plain = 0, HH = 'H' | 'H' << 8 };
+    const auto draw = [](int height, std::vector<std::vector<int>> texts) {
+        texts.insert(texts.begin(), {SetWindowExt, height, 120});
+        Page page({120, 60});
+        page.PlayMetaFile(Assemble(texts), {0, 0, 120, 60});
+        return page.DetachLtBitmap();
+    };
+    for (const int height : {60, -60}) { // the page's y runs down, or up
+        const int  up = height < 0 ? 1 : -1, line = height < 0 ? -30 : 30;
+        const auto steps =
+            draw(height, {{ExtTextOut, line, 5, 4, Pairs, HH, HH, 20, 0, 20, 15, 20, -25, 20, 0}});
+        const auto apart = draw(height, {{ExtTextOut, line, 5, 2, Plain, HH, 20, 20},
+                                         {ExtTextOut, line + 15 * up, 45, 1, Plain, 'H'},
+                                         {ExtTextOut, line - 10 * up, 65, 1, Plain, 'H'}});
+        test::Show(*steps, FormatA("metafile-steps-%d", height));
+        EXPECT_EQ(test::WrongPixels(*steps, *apart), 0) << height;
+    }
+}
+
 TEST(Players, LettersStruckOverOthersStayThereInTheNewerKind) {
     const auto dc = TovixDC::RecordEmf({0, 0, 5292, 2646}); // 200 x 100 pixels
     dc->ExtTextOut(5, 5, 0, nullptr, u"H-H-", CDWordArray{90, 0, 60, 0});

@@ -118,7 +118,17 @@ private:
 
 } // namespace
 
-ColourIntPairs MakeInkStops(const ColourIntPairs& given, LastStop last) {
+ColourIntPairs GetSeenStops(ColourIntPairs stops) {
+    if (stops.size() > 2)
+        stops.erase(std::remove_if(stops.begin() + 1, stops.end() - 1,
+                                   [](const CColourIntPair& stop) { return stop.GetValue() >= GradientEnd; }),
+                    stops.end() - 1);
+    return stops;
+}
+
+ColourIntPairs MakeInkStops(const ColourIntPairs& all, LastStop last) {
+    const ColourIntPairs given = last == LastStop::AtTheEnd ? GetSeenStops(all) : all;
+
     const ColourChain toInks(given.ColourTransform(), COLOR_RGB, COLOR_CMYK);
     const bool        ofSpot = given.DrawMode() && given.DrawMode()->IsSpot();
     const HTRANSFORM  proof  = toInks.IsManaged() && !given.ReColour() && !ofSpot

@@ -11,6 +11,9 @@ namespace TovixGDI {
 // Where the list's last colour stands: some lookups hold it at the very end, wherever its stop is.
 enum class LastStop : bool { InItsPlace, AtTheEnd };
 
+// Without those that stand at the very end beside the last one, which lookups have there
+ColourIntPairs GetSeenStops(ColourIntPairs);
+
 // The processed stops for lookups in inks. Between colours of light there are further ones wherever the inks
 // that are mixed on the way would show another colour than the light that is. Without a profile, with
 // recoloured stops and for spot colours there are none. All that draws a gradient in inks takes them from

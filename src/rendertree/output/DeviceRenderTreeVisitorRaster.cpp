@@ -146,7 +146,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
                               device->SetPictureBlendMode(*mode);
     const AtScopeEnd plainAgain(
         [&] { blendsItself ? void(device->SetPictureBlendMode(Fill::Normal)) : void(); });
-    const bool       within = node->AsGroup() && mode == Fill::Normal; // what it holds sees no page
+    const bool       within = mode == Fill::Normal; // what blends in it sees no page
     const bool       blends = node->UsesBlendModes() && !within && !blendsItself;
     const PictureWay way    = GetPictureWay(!clipped, blends);
     // What blends sees the paper at least.
@@ -166,9 +166,21 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         });
     };
 
-    // Where translucent pictures meet, readers paint the pixels twice. So they are one, if the device can.
+    // Where pictures meet, readers draw lines. So they are one, if the device can. What holds the page stays
+    // in tiles where spot colours are kept: one picture has room for few of these.
+    const bool inOne =
+        tiles.size() > 1 &&
+        (!passes.MayMakePlates() || (!background && settings->GetTransparency() == Transparency::Alpha));
+    const double finest = double(device->GetMostDpi()) / TCUnit::GetAppUpi();
+    if (inOne && finest > 0 && finest < rasterScale.GetX()) {
+        const T2DLtScale coarser(finest / rasterScale.GetX());
+        const AtScopeEnd fine([&, scale = rasterScale] { rasterScale = scale; });
+        rasterScale = T2DLtScale(finest);
+        return OutputAsRaster(node, coarser.ApplyToMaxRect(area), clipped);
+    }
+
     std::unique_ptr<BandedPicture> whole;
-    if (tiles.size() > 1 && !background && settings->GetTransparency() == Transparency::Alpha) {
+    if (inOne) {
         const CRect shown = Intersection(GetDeviceBBox(node, area), area);
         if (!shown.IsRectEmpty())
             whole = device->StartPicture(shown.Size(), rasterScale.GetInverse().ApplyToMaxRect(shown));
@@ -329,7 +341,8 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     const auto        transform = inks || space == ColourSpace::Rgb ? GetDocTransform(inks) : nullptr;
     // Greys and palettes have no room for another hue.
     if (recolour && bitmap) {
-        const bool keepsInks = inks || (space == ColourSpace::Native && bitmap->IsCMYK());
+        const bool keepsInks =
+            inks || (space == ColourSpace::Native && (bitmap->IsCMYK() || recolour->IsCMYKPreferred()));
         if (!keepsInks)
             bitmap = ConvertColourSpaceBGR(bitmap.get());
         else if (!bitmap->IsCMYK()) // it gives the colour its shades, which inks of its own would change
@@ -398,12 +411,12 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     const CRect             whole = source.GetClipRect();
     const T2DLtGeneral      place(node->GetRect(), whole);
 
-    // Where tiles meet, readers paint the pixels twice. So what lets the page through is in one piece.
-    constexpr double mostInOnePiece = 2e8;    // pixels: line art of A4 at 1200 dpi, in 1.5 GB
-    constexpr int    longestSide    = 65'535; // some readers show nothing of a longer one
-    const bool       blends         = brush.IsTransparent() || brush.GetBlendMode() != Fill::Normal ||
+    // Where tiles meet, readers draw lines. So all is in one piece, unless it is opaque and very large.
+    constexpr int longestSide = 65'535; // some readers show nothing of a longer one
+    const bool    blends      = brush.IsTransparent() || brush.GetBlendMode() != Fill::Normal ||
                         (drawn.HasTransparency() && settings->GetTransparency() == Transparency::Alpha);
-    const bool inOne = blends && std::max(whole.Width(), whole.Height()) <= longestSide &&
+    const double mostInOnePiece = blends ? 2e8 : 64e6; // pixels: line art of A4 at 1200 dpi takes 1.5 GB
+    const bool   inOne          = std::max(whole.Width(), whole.Height()) <= longestSide &&
                        double(whole.Width()) * whole.Height() <= mostInOnePiece;
     const bool               inInks = source.IsCMYK() || IsCMYK(node); // the larger of what it is and will be
     const std::vector<CRect> tiles  = inOne ? std::vector{whole} : GetDeviceTiles(inInks, whole);

@@ -106,12 +106,17 @@ Kernel::CPtr<const CFill> PlaceStopsOfPage(const CFill& fill) {
         return nullptr;
     const ColourIntPairs& given = gradient->GetColourIntPairs();
     const bool            two   = given.size() == 2;
-    if (given.size() < 2 || (given.back().GetValue() == GradientEnd && !(two && given[0].GetValue() != 0)))
+    const int  atEnd  = int(std::ranges::find(given, GradientEnd, &CColourIntPair::GetValue) - given.begin());
+    const bool before = !two && atEnd + 1 < int(given.size()); // up to where the first of these counts
+    if (given.size() < 2 ||
+        (given.back().GetValue() == GradientEnd && !before && !(two && given[0].GetValue() != 0)))
         return nullptr;
     const auto placed = fill.CloneWithAdjustments();
     auto&      stops  = static_cast<CFillGradient&>(*placed).GetColourIntPairs();
     if (two)
         stops.Move(0, 0), stops.Move(1, GradientEnd);
+    else if (before)
+        stops.Move(atEnd, GradientEnd - 1);
     else
         stops.Add({given.back().GetColourOrBlack(), GradientEnd});
     return placed;
@@ -177,10 +182,14 @@ int CountBands(const CFill& fill, CRect onDevice) {
     onDevice.NormalizeRect();
     if (onDevice.IsRectEmpty())
         return 2;
-    double length = std::trunc(std::hypot(onDevice.Width(), onDevice.Height()));
-    if (fill.GetFillType() == Fill::Conical)
+    const bool        round    = fill.GetFillType() == Fill::Conical;
+    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
+    const int         stops    = gradient ? std::max(int(gradient->GetColourIntPairs().size()), 2) : 2;
+    double            length   = std::trunc(std::hypot(onDevice.Width(), onDevice.Height()));
+    if (round)
         length = std::trunc(length * 3.14);
-    return std::max(int(std::min(length / 500, 256.0)) & ~1, 2);
+    const double levels = 256.0 * (stops - 1) * (round ? 2 : 1); // those run there and back
+    return std::max(int(std::min(length / 500, levels)) & ~1, 2);
 }
 
 bool PrepareForBands(T2DPolyPolygon& area, int fillMode) {

@@ -48,7 +48,8 @@ Kernel::CPtr<CBitmap> FinishBlended(const CDrawMode&, Kernel::CPtr<CBitmap>, con
 // same.
 Kernel::CPtr<const CFill> PlaceStopsOfPage(const CFill&);
 
-// For composite devices: one for every 500 units of the diagonal, or of the way round
+// For composite devices: one for every 500 units of the diagonal, or of the way round, but no more than there
+// are levels between the stops
 int CountBands(const CFill&, CRect onDevice);
 
 // Bands are cut to an area even-odd; this makes one of another fill mode fit for that. False: it is empty.

@@ -5,6 +5,7 @@
 #include "src/lines/LineStyleSolid.h"
 #include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/rendertree/TreeNode.h"
+#include "src/strokes/BrushEdge.h"
 #include "src/strokes/LineStyleStroke.h"
 
 namespace TovixGDI {
@@ -104,6 +105,13 @@ ShapePaint DescribePaint(const RenderTreeDevice& device, const CGDIBrush& brush,
             .hasEdge      = !brush.IsNone() && brush.HasEdge()};
 }
 
+bool BlendsWithEdge(Fill::BlendMode mode, const CLineStyle* edge) {
+    if (mode == Fill::Normal)
+        return false;
+    const BrushEdge stroke(edge);
+    return stroke && !stroke.IsInk();
+}
+
 std::optional<Fill::BlendMode> FindBlendMode(const TreeNode& node) {
     if (const auto* const group = dynamic_cast<const TreeNodeTransparencyGroup*>(&node);
         group && (group->GetOptions().blendMode != Fill::Normal || !group->GetOptions().SeesBackdrop()))
@@ -115,15 +123,28 @@ std::optional<Fill::BlendMode> FindBlendMode(const TreeNode& node) {
         const CGDIPen&   pen   = *shape->GetPen();
         const bool       both  = !brush.IsNone() && !pen.IsNone();
         const auto mode = (brush.IsNone() ? pen : static_cast<const CAttributeBundle&>(brush)).GetBlendMode();
-        return both && pen.GetBlendMode() != mode ? std::nullopt : std::optional(mode);
+        const bool objects = // of a chain, which may have paint of their own
+            !pen.IsNone() && pen.GetBlendMode() != Fill::Normal && IsLaidByPoints(*pen.GetLineStyle());
+        return (both && pen.GetBlendMode() != mode) || objects ||
+                       (!brush.IsNone() && BlendsWithEdge(mode, brush.GetEdge()))
+                   ? std::nullopt
+                   : std::optional(mode);
     }
-    if (const TreeNodeBitmap* const picture = node.AsBitmap())
-        return picture->GetBrush()->GetBlendMode();
+    if (dynamic_cast<const TreeNodeTiledFrame*>(&node)) // whose brush may have a mode, which does not count
+        return Fill::Normal;
+    if (const TreeNodeBitmap* const picture = node.AsBitmap()) {
+        const CGDIBrush& brush = *picture->GetBrush();
+        return BlendsWithEdge(brush.GetBlendMode(), brush.GetEdge()) ? std::nullopt
+                                                                     : std::optional(brush.GetBlendMode());
+    }
     const TreeNodeGroup* const group = node.AsGroup();
     if (!group || !group->UsesBlendModes())
         return Fill::Normal;
-    const TreeNode* const only = group->GetFirstChild(); // several would blend with each other, too
-    return only && !only->GetNext() ? FindBlendMode(*only) : std::nullopt;
+    const TreeNode* const first = group->GetFirstChild();
+    for (const TreeNode* child = first; child; child = child->GetNext())
+        if (const auto mode = FindBlendMode(*child); mode != Fill::Normal)
+            return first->GetNext() ? std::nullopt : mode; // several would blend with each other, too
+    return Fill::Normal;
 }
 
 ShapeWay FindShapeWay(const RoadRules& road, const ShapePaint& shape, Transparency ability,

@@ -86,6 +86,10 @@ struct PictureWay {
 PictureWay FindPictureWay(const RoadRules&, bool blends, bool reaches,
                           RenderTreeDeviceSettings::Transparency);
 
+// Colours along the edge of a fill that blends do so with the fill, too. No picture of both can be blended
+// into the page. Ink is the fill's own.
+bool BlendsWithEdge(Fill::BlendMode, const CLineStyle* edge);
+
 // By which a picture of all of a recorded node can be blended into the page. None: by no single one
 std::optional<Fill::BlendMode> FindBlendMode(const TreeNode&);
 
