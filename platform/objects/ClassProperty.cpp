@@ -348,9 +348,10 @@ bool TCClassPropertySession::WriteObject(IClassProperty& node, const char* class
         return written && forks->cuts == cuts;
     };
 
-    const auto* const own = dynamic_cast<const CObject*>(&object);
-    if (own && own->GetRuntimeClass())
-        NoteSaved(*own->GetRuntimeClass());
+    const auto* const          own    = dynamic_cast<const CObject*>(&object);
+    const CRuntimeClass* const record = own ? own->GetRuntimeClass() : nullptr;
+    if (record && std::string_view(className) == record->m_lpszClassName)
+        NoteSaved(*record);
     node.AddAttribute(IClassProperty::CLASS_TAG, className);
     const auto* counted = dynamic_cast<const Kernel::CRefCount*>(&object);
     if (!counted)

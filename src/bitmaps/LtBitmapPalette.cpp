@@ -204,6 +204,7 @@ bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int dit
             GetTransparencyColour(clear);
             const int count = BuildQuantizedPalette(bitsPerPixel, table, this, clear, true);
             std::rotate(table, table + 1, table + count);
+            table[count - 1].rgbReserved = 0;
             result->SetPalette(table, count, 0);
             to.palette = to.palette.first(count - 1);
             if (!DitherPixels(to, from, DitherMode(ditherMode)))

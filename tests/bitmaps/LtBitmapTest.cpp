@@ -218,6 +218,8 @@ TEST(LtBitmap, ACutOutStaysOneInAPaletteThatIsMadeForIt) {
         bitmap->SetTransparentColour(RGB(255, 255, 255));
         ASSERT_TRUE(bitmap->SetColourDepth(depth));
         EXPECT_TRUE(bitmap->IsTransparentIndexed());
+        for (const RGBQUAD& entry : std::span(bitmap->GetPalette(), bitmap->GetPaletteSize()))
+            EXPECT_EQ(entry.rgbReserved, 0);
         for (int i = 0; i < 64 * 64; ++i)
             ASSERT_EQ(bitmap->GetAlphaAtPixel(i % 64, i / 64), i % 64 < 32 ? 0 : 255) << i;
     }

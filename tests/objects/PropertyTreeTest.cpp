@@ -16,7 +16,7 @@ using testing::Not;
 
 namespace {
 
-// Three of one name: only the first can be read.
+// Of one name: only the first can be read, and what is saved under another.
 namespace host {
 struct Note : TCObject {
     TOVIX_CLASS(Note)
@@ -35,6 +35,13 @@ struct Note : TCObject {
 };
 TOVIX_CLASS_IMPL(Note, nullptr, 1)
 } // namespace archived
+namespace renamed {
+struct Note : TCObject {
+    TOVIX_CLASS(Note)
+    const char* GetOutputRuntimeClassName() const override { return "Remark"; }
+};
+TOVIX_CLASS_IMPL(Note, nullptr, 1)
+} // namespace renamed
 
 const Kernel::RefRawData block("\0\1\2\xFF picture", 13);
 
@@ -291,7 +298,7 @@ TEST(PropertyTree, AClassThatCannotBeReadIsLoggedOnce) {
     Host().log         = [&](std::string_view text) { log.emplace_back(text); };
     const auto session = TCClassPropertySession::Create();
     const auto save = [&](auto note) { return CP_SaveObject(session->CreateProperty("page"), "note", note); };
-    EXPECT_TRUE(save(std::make_unique<host::Note>()));
+    EXPECT_TRUE(save(std::make_unique<host::Note>()) && save(std::make_unique<renamed::Note>()));
     EXPECT_TRUE(log.empty());
     EXPECT_TRUE(save(std::make_unique<other::Note>()) && save(std::make_unique<other::Note>()));
     EXPECT_THAT(log, testing::ElementsAre(HasSubstr("TOVIX_CLASS_IMPL(app::Note, ...)")));
