@@ -69,9 +69,11 @@ void RenderTargetRenderTreeVisitor::VisitUpTo(const TreeNode* node, bool withBel
     path.clear();
 }
 
+// A rubber counts beside the clip, too: what comes after it fades apart in the soft clip areas around it.
 void RenderTargetRenderTreeVisitor::VisitSiblings(const TreeNode* first, const TreeNode* end) {
     for (const TreeNode* node = first; node != end && !IsAborting(); node = node->GetNext())
-        if (BoxesOverlap(node->GetDeviceBBox(), clip) && (showsHiddenLayers || !IsHiddenLayer(*node)))
+        if ((BoxesOverlap(node->GetDeviceBBox(), clip) || node->UsesBlendErase()) &&
+            (showsHiddenLayers || !IsHiddenLayer(*node)))
             node->Accept(this);
 }
 

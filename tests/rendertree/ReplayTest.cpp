@@ -408,6 +408,23 @@ TEST(Replay, WhatIsErasedInABlendBackgroundIsSoWithNothingUnderIt) {
     EXPECT_EQ(replayed.GetInkedArea(), 300);
 }
 
+// What is drawn before a rubber and after it fades in two layers, also where the rubber is not.
+TEST(Replay, ARubberWithinASoftClipLeavesNoSeams) {
+    const auto draw = [](IRenderTarget& target) {
+        target.PushBlendBackground({});
+        target.PushClipArea(CRect(5, -20, 35, 60), {.featherWidth = 12});
+        Paint(target, {0, 0, 40, 40}, CGDIBrush(RGB(255, 0, 0)));
+        Paint(target, {15, 5, 25, 10}, Blending(0, Fill::Erase));
+        Paint(target, {0, 0, 40, 40}, CGDIBrush(RGB(0, 0, 255)));
+        target.PopClipArea();
+        target.PopBlendBackground(false);
+    };
+    Target direct({40, 40}), replayed({40, 40});
+    draw(direct);
+    ReplayInStripes(replayed, *Record(draw), 8);
+    EXPECT_EQ(Distance(replayed.View(), direct.View()), 0);
+}
+
 TEST(Replay, ASmallAreaLeavesTheTargetAsItWas) {
     Page target;
     target.PushWorldTransform(T2DLtScale(2));
