@@ -50,6 +50,8 @@ CPtr<CFill> RandomPaint::MakeGradient(const std::string& of, const CColour* firs
                 colour->SetAlpha(255 - 255 * i / (stops - 1));
             fill->Add(*colour, GradientEnd * i / (stops - 1));
         }
+        if (stops < 4 && Has(of + " late stop", 12)) // which hides the last one, or most of it
+            fill->Add(CRGBColour(random() & white), GradientEnd);
     }
     T2DArrayPoint     handles(controls.begin(), int(controls.size()));
     const std::string odd = Choose(of + " handles", 8, {"at one place", "far apart"});

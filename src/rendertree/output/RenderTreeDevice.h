@@ -28,7 +28,7 @@ enum : Type {
 };
 } // namespace DevicePenBrushAction
 
-// The same for a picture. With anything but Native alone it arrives converted, and in tiles when it is large.
+// The same for a picture. With anything but Native alone it arrives converted, and in tiles if it is huge.
 namespace DeviceBitmapAction {
 using Type = unsigned;
 enum : Type { Native = 1, Raster = 2, Convert = 4, Separate = 8, Recolour = 16 /* by the brush */ };
