@@ -384,8 +384,12 @@ bool DocResource::LoadResource(tagImportInfo*) { return TC_VERIFY(false); }
 bool DocResource::LoadResourceFromBuffer(Bytes, tagImportInfo*) { return TC_VERIFY(false); }
 
 bool DocResource::LoadEmbedded(tagImportInfo* info) {
-    const RawData file = original.GetBlock();
-    return file && LoadResourceFromBuffer(file->GetBytes(), info);
+    const StoredBytes kept   = original; // a kind may free all that it had, and these with it
+    const RawData     file   = kept.GetBlock();
+    const bool        loaded = file && LoadResourceFromBuffer(file->GetBytes(), info);
+    if (!original && !(loaded && embedded && HasKeptFile()))
+        original = kept;
+    return loaded;
 }
 
 bool DocResource::FreeResource() {

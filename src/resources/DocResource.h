@@ -192,8 +192,9 @@ protected:
     virtual bool LoadResourceFromBuffer(Bytes, tagImportInfo*);
     virtual bool LoadEmbedded(tagImportInfo*); // from the stored bytes, which stay when it fails
 
-    // Asked after a load. False: the bytes of an embedded file are to be stored.
-    virtual bool HasKeptFile() const { return ValidateEmbedded(); }
+    // Asked after a load. False: the bytes of an embedded file are to be stored. A kind that saves its
+    // content itself answers true, or the file's would take its place when the document is opened.
+    virtual bool HasKeptFile() const { return HasOriginal() || ValidateEmbedded(); }
 
     // For the log: why a file that is there is not read. Empty: its content tells.
     virtual std::string WhyOtherKind() const;
