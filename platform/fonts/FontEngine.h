@@ -5,6 +5,8 @@
 
 #include <hb.h>
 
+#include <array>
+#include <atomic>
 #include <mutex>
 #include <string_view>
 
@@ -18,13 +20,24 @@ enum class Symbols { None, Plain, Greek, Dingbats, MoreDingbats, Arrows, Web, Fo
 
 using HbFont = std::unique_ptr<hb_font_t, Freeing<hb_font_destroy>>;
 
+// What shows of a character: a box, where the face lacks it, unless it makes one letter with its neighbours
+enum class Shown : BYTE { Unknown, Well, AsBox, AsBoxAlone };
+
 struct FontFace::Engine {
+    using ShownUnits = std::array<std::atomic<Shown>, 1 << 16>; // by character, as far as they are known
+
     Symbols symbols = Symbols::None;
     HbFont  font; // immutable, in font units
     bool    signs = false;
 
     mutable std::once_flag tried;
     mutable Program        program = Program::Unfit; // once it has been tried out
+
+    mutable std::atomic<ShownUnits*> shown = nullptr; // once text has been asked about
+    mutable std::atomic_flag         toldOfBoxes;
+
+    Engine() = default;
+    ~Engine() { delete shown; }
 };
 
 using Blob = std::unique_ptr<hb_blob_t, Freeing<hb_blob_destroy>>;

@@ -1,5 +1,7 @@
 #include "platform/fonts/ShapeText.h"
 
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/fonts/FontEngine.h"
 
 #include <fribidi.h>
@@ -143,7 +145,71 @@ Glyphs Choose(const FontSize& size, std::u16string_view text, std::span<const WO
     return glyphs;
 }
 
+bool IsOfKind(char32_t character, std::initializer_list<hb_unicode_general_category_t> kinds) {
+    return std::ranges::count(kinds, hb_unicode_general_category(hb_unicode_funcs_get_default(), character)) >
+           0;
+}
+
+bool NeverShows(char32_t character) {
+    return IsOfKind(character,
+                    {HB_UNICODE_GENERAL_CATEGORY_CONTROL, HB_UNICODE_GENERAL_CATEGORY_FORMAT,
+                     HB_UNICODE_GENERAL_CATEGORY_SPACE_SEPARATOR, HB_UNICODE_GENERAL_CATEGORY_LINE_SEPARATOR,
+                     HB_UNICODE_GENERAL_CATEGORY_PARAGRAPH_SEPARATOR});
+}
+
+// Marks, and the parts of Korean syllables
+bool JoinsOthers(char32_t character) {
+    return (character >= 0x1100 && character < 0x1200) ||
+           IsOfKind(character,
+                    {HB_UNICODE_GENERAL_CATEGORY_NON_SPACING_MARK, HB_UNICODE_GENERAL_CATEGORY_SPACING_MARK});
+}
+
+char32_t FindBox(const FontSize& size, std::u16string_view text) {
+    for (const GlyphPlace& place : Choose(size, text, {}, HB_BUFFER_CLUSTER_LEVEL_MONOTONE_CHARACTERS))
+        if (place.glyph == 0)
+            if (const char32_t letter = Decode(text.substr(place.unit, 2))[0].code; !NeverShows(letter))
+                return letter;
+    return 0;
+}
+
+Shown TryAlone(const FontSize& size, std::u16string_view character, char32_t code) {
+    if (NeverShows(code) || size.face->Glyph(code) != 0 || FindBox(size, character) == 0)
+        return Shown::Well;
+    return JoinsOthers(code) ? Shown::AsBoxAlone : Shown::AsBox;
+}
+
 } // namespace
+
+char32_t FindMissing(const FontSize& size, std::u16string_view text) {
+    using Units                          = FontFace::Engine::ShownUnits;
+    const FontFace::Engine* const engine = size.face->engine.get();
+    if (!engine)
+        return 0;
+    Units* known = engine->shown;
+    if (!known)
+        if (auto made = std::make_unique<Units>(); engine->shown.compare_exchange_strong(known, made.get()))
+            known = made.release();
+    Units& shown = *known;
+    if (std::ranges::all_of(text, [&](char16_t unit) { return shown[unit] == Shown::Well; }))
+        return 0;
+
+    for (const auto& [code, unit] : Decode(text)) {
+        const bool isUnit = code < shown.size();
+        Shown      way    = isUnit ? shown[code].load() : Shown::Unknown;
+        if (way == Shown::Unknown)
+            way = TryAlone(size, text.substr(unit, isUnit ? 1 : 2), code);
+        if (isUnit)
+            shown[code] = way;
+        if (way != Shown::Well)
+            return way == Shown::AsBox ? code : FindBox(size, text);
+    }
+    return 0;
+}
+
+void TellOfMissing(const FontFace& face, char32_t letter) {
+    if (face.engine && !face.engine->toldOfBoxes.test_and_set())
+        TCTraceError(FormatA("The font %s lacks U+%04X, and a box stands for it", face.fullName, letter));
+}
 
 std::vector<GlyphPlace> ShapeText(const FontSize& size, std::u16string_view text, std::span<const WORD> given,
                                   std::span<const DWORD> widths) {

@@ -77,14 +77,14 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArra
         const CDWordArray* given = advances.empty() ? nullptr : &advances;
         if (IsTextOutOfSight(point, std::max(text.size(), TovixFonts::AllOf(glyphs).size()), given))
             return;
-        if (const CString lost = DescribeMissingText(*CurrentFont()); !lost.empty() && GetDevice())
+        const TextRun run{point, text, glyphs, given, {}, ansi};
+        if (const CString lost = DescribeMissingText(run, *CurrentFont()); !lost.empty() && GetDevice())
             GetDevice()->OutputWarning(lost);
         if (box && align & (TextAlign::Baseline | TextAlign::Left)) {
             PreProcessTextOut(point, text, glyphs, given, *box, ansi);
             return;
         }
-        const CGDIFont&             font = *CurrentFont();
-        const TextRun               run{point, text, glyphs, given, {}, ansi};
+        const CGDIFont&             font     = *CurrentFont();
         const bool                  measured = NeedsNominalBox(text, glyphs, align);
         const CRect                 nominal  = measured ? GetNominalBox(run, font) : CRect();
         const CPoint                origin   = GetOffsetForAlignment(point, nominal, align);

@@ -88,7 +88,7 @@ public:
     // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory;
     // or there is no bitmap, or one that the target has refused. Who takes the warnings keeps a page whose
     // only fault is a missing picture, with a box in its place. They also name pictures whose file is cut
-    // off, which is no fault.
+    // off, and fonts that lack letters of a text, which is no fault.
     int  BeginDraw() override;
     int  EndDraw() override;
     int  EndDraw(CStringArray& warnings);

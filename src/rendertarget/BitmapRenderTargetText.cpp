@@ -1,4 +1,5 @@
 // Text, as outlines and as glyph runs
+#include "platform/fonts/EmbeddedFont.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
@@ -77,8 +78,8 @@ bool BitmapRenderTarget::CheckNeedToOutputTextAsVector(const CGDIBrush* brush, c
 void BitmapRenderTarget::DrawTextShape(const TextRun& run, const CGDIBrush* brush, const CGDIPen* pen,
                                        const CGDIFont& font, bool asRun) {
     const AtScopeEnd ended([&, outer = std::exchange(drawsText, true)] { drawsText = outer; });
-    if (const CString lost = DescribeMissingText(font); !lost.empty())
-        OutputWarning(lost);
+    if (const CString lost = DescribeMissingText(run, font); !lost.empty())
+        OutputWarning(lost, TovixFonts::IsMissing(font));
     const auto winding = UseWinding(*this);
     if (!EnlargedText::IsNeededFor(font))
         return OutputTextShape(run, brush, pen, font, asRun);

@@ -60,7 +60,7 @@ public:
     // pixels, rounded outward.
     CRect ToRecordedPixels(const CRect& pixels, const T2DLtGeneral& view) const;
 
-    // Of pictures that could not be had while it was recorded, and for which boxes stand
+    // Of pictures and letters that could not be had while it was recorded, and for which boxes stand
     void                OutputWarning(const CString& text) { warnings.push_back(text); }
     const CStringArray& GetOutputWarnings() const { return warnings; }
 

@@ -479,7 +479,8 @@ void TreeRenderTarget::DrawTextPos(CPoint point, const CString& text, const CWor
         return;
     if (flags & ~(TextAlign::Baseline | TextAlign::Left))
         return DrawAlignedText(point, text, glyphs, brush, pen, *font, widths, flags, ansi);
-    if (const CString lost = DescribeMissingText(*font); !lost.empty())
+    if (const CString lost = DescribeMissingText({point, text, &glyphs, widths, {}, ansi}, *font);
+        !lost.empty() && !std::ranges::count(tree->GetOutputWarnings(), lost))
         tree->OutputWarning(lost);
     const Replaced winding(*this, &IRenderTarget::GetPolygonFillMode, &IRenderTarget::SetPolygonFillMode,
                            RenderTargetFillMode::Winding);

@@ -1,6 +1,7 @@
 #include "src/text/TextLayout.h"
 
 #include "platform/base/Resources.h"
+#include "platform/base/Text.h"
 #include "platform/base/TextIds.h"
 #include "platform/fonts/EmbeddedFont.h"
 #include "platform/fonts/ShapeText.h"
@@ -9,6 +10,7 @@
 #include "src/text/WordWrap.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace TovixGDI {
 
@@ -18,6 +20,25 @@ std::vector<TovixFonts::GlyphPlace> PlaceLetters(const TextRun& run, const CGDIF
                                                  const TovixFonts::FontSize& size) {
     return TovixFonts::ShapeText(size, run.ansi ? font.ThroughCodePage(run.text) : run.text,
                                  TovixFonts::AllOf(run.glyphs), TovixFonts::AllOf(run.advances));
+}
+
+// Finding the face of a text takes as long as drawing a letter, so each thread keeps those of its last fonts.
+const TovixFonts::FontSize& FindSize(const LOGFONTW& font) {
+    struct Known {
+        LOGFONTW             font;
+        TovixFonts::FontSize size;
+    };
+    constexpr size_t                mostKept = 8;
+    thread_local std::vector<Known> last;
+    thread_local uint64_t           embeddings = 0;
+    if (const uint64_t now = TovixFonts::GetEmbeddings(); now != embeddings || last.size() > mostKept) {
+        last.clear();
+        embeddings = now;
+    }
+    for (const Known& known : last)
+        if (std::memcmp(&known.font, &font, sizeof font) == 0)
+            return known.size;
+    return last.emplace_back(font, TovixFonts::FontSize(font)).size;
 }
 
 } // namespace
@@ -136,8 +157,20 @@ std::vector<TextLine> LayOutInBox(const CString& text, const CGDIFont& font, con
     return {{{align & TextAlign::CentreCutText ? line->at.x : at.x, at.y}, line->text}};
 }
 
-CString DescribeMissingText(const CGDIFont& font) {
-    return TovixFonts::IsMissing(font) ? LoadLocalisedString(TextId::NoFont) : CString();
+CString DescribeMissingText(const TextRun& run, const CGDIFont& font) {
+    if (TovixFonts::IsMissing(font))
+        return LoadLocalisedString(TextId::NoFont);
+    if (!TovixFonts::AllOf(run.glyphs).empty())
+        return {};
+    const TovixFonts::FontSize& size   = FindSize(font);
+    char32_t                    letter = TovixFonts::FindMissing(size, run.text);
+    if (letter != 0 && run.ansi)
+        letter = TovixFonts::FindMissing(size, font.ThroughCodePage(run.text));
+    if (letter == 0)
+        return {};
+    const TovixFonts::FontFace::Ptr face = size.face; // the host's log may draw text
+    TovixFonts::TellOfMissing(*face, letter);
+    return Format(LoadLocalisedString(TextId::LettersMissing), face->fullName);
 }
 
 std::vector<T2DArrayPoint> GetTextBars(const TextRun& run, const CGDIFont& font) {

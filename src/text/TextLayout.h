@@ -45,8 +45,8 @@ std::vector<TextLine>   WrapText(const CString&, const CGDIFont&, const CRect& b
 // What render targets draw for a text in a box: cut, wrapped, or aligned within it
 std::vector<TextLine> LayOutInBox(const CString&, const CGDIFont&, const CRect& box, unsigned align);
 
-// What the host is told where no font is installed; else empty
-CString DescribeMissingText(const CGDIFont&);
+// What the host is told where no font is installed, or where the font lacks letters of the text; else empty
+CString DescribeMissingText(const TextRun&, const CGDIFont&);
 
 // Underline and strike-out, as far as the font has them
 std::vector<T2DArrayPoint> GetTextBars(const TextRun&, const CGDIFont&);

@@ -4,8 +4,9 @@
 
 #include <TovixGDI/Devices.h>
 #include <TovixGDI/RenderTargets.h>
+#include <TovixGDI/RenderTrees.h>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <iterator>
@@ -92,6 +93,46 @@ TEST(Scripts, LinesThatLeaveThePageKeepTheirPlace) {
                 wrong += GreyAt(*cut, x, y) != GreyAt(*whole, x, y);
         EXPECT_EQ(wrong, 0) << script.name;
     }
+}
+
+// On every road: without a word where nothing is missing, and where something is, once for a font
+TEST(Scripts, FontsThatLackLettersAreTold) {
+    const auto getWarnings = [](const CGDIFont& font, const CString& text) {
+        CBitmapRC page;
+        page.Create(CSize(9, 9), CBitmapRC::Depth32);
+        const CFontSession lettering(&page, font);
+        BitmapRenderTarget target;
+        target.Create(CSize(9, 9), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+        target.BeginDraw();
+        TreeRenderTarget recorder;
+        recorder.BeginDraw();
+        const CGDIBrush black(RGB(0, 0, 0));
+        for (int i = 0; i < 2; ++i) {
+            page.TextOutW(CPoint(1, 8), text);
+            for (IRenderTarget* const road :
+                 {static_cast<IRenderTarget*>(&target), static_cast<IRenderTarget*>(&recorder)})
+                road->DrawTextPos({1, 8}, text, {}, &black, nullptr, &font, nullptr, 0, false);
+        }
+        CStringArray given;
+        EXPECT_EQ(target.EndDraw(given), BitmapRenderTarget::Success);
+        target.BeginDraw();
+        target.DrawTextPos({1, 8}, text, {}, &black, nullptr, &font, nullptr, 0, false);
+        EXPECT_EQ(target.EndDraw(), BitmapRenderTarget::Success) << "a box for a letter is no fault";
+        recorder.EndDraw();
+        EXPECT_EQ(page.GetDevice()->GetOutputWarnings(), given);
+        EXPECT_EQ(recorder.GetTree()->GetOutputWarnings(), given);
+        return given;
+    };
+    for (const Script& script : GetInstalledScripts())
+        EXPECT_TRUE(getWarnings(CGDIFont(script.face, -9, script.charSet), script.text).empty())
+            << script.name;
+    const CGDIFont serif(u"Liberation Serif", -9);
+    for (const CString text : {u"line\r\nend\ttab", u"soft\u00ADhyphen\u200D\uFE0F\u2003\uFEFF",
+                               u"non\u2011breaking", u"\u1100\u1161 a\u0301"})
+        EXPECT_EQ(getWarnings(serif, text).size(), text[0] == 0x1100) << ToUtf8(text);
+    EXPECT_THAT(getWarnings(serif, u"Tokyo 東京"),
+                testing::ElementsAre(
+                    u"The font Liberation Serif lacks letters of the text, and boxes stand for them."));
 }
 
 TEST(Scripts, LettersKeepWhatLiesBeyondTheirCells) {
