@@ -83,6 +83,7 @@ bool LumvexResource::GetInfoFromBuffer(Bytes document, ImageInfo& image) {
 
 bool LumvexResource::EmbedFile(const TCFileName& file) {
     userCancelled = false;
+    ForgetFile(file);
     FreeResource();
     embedded = true;
     SetFileName(file);
@@ -100,6 +101,7 @@ bool LumvexResource::LinkFile(const TCFileName& file) {
 
 bool LumvexResource::UpdateLinked() {
     userCancelled = false;
+    ForgetFile(fileName);
     if (IsLinked())
         FreeResource();
     if (!LoadFile() && !(OfferConversion() && LoadFile()))

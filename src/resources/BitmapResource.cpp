@@ -151,6 +151,7 @@ void BitmapResource::ForgetFile() {
 }
 
 void BitmapResource::ForgetFile(const TCFileName& next) {
+    const Change change(*this);
     if (GetClipArea() && !areaSize.cx && CString(next) == CString(fileName))
         areaSize = originalSize;
     ForgetFile();

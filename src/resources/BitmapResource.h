@@ -223,6 +223,7 @@ protected:
     RawData GetOwnFile() const override { return ownFile ? ownFile.GetBlock() : original.GetBlock(); }
     RawData GetICCProfileData() const { return profile ? profile->GetData() : nullptr; }
     void    CacheVitalInfo(const tagImportInfo*, const CBitmap*);
+    void    ScaleClipArea(CSize from); // to the original size
 
     // The steps of every load, under a Change
     tagImportInfo MakeImportInfo(const tagImportInfo* wishes) const;

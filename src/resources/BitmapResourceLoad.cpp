@@ -108,9 +108,7 @@ void BitmapResource::CacheVitalInfo(const tagImportInfo* info, const CBitmap* pi
         originalRes  = CSize(picture->GetSafeXResolution(), picture->GetSafeYResolution());
     }
     // Drawings of other programs were coarser when older documents were made.
-    if (stored.cx && stored != originalSize)
-        TransformClipArea(
-            T2DLtScale(double(originalSize.cx) / stored.cx, double(originalSize.cy) / stored.cy));
+    ScaleClipArea(stored);
 
     using namespace Kernel::ColourOrder;
     colourOrder = picture->GetColourOrder();
@@ -119,6 +117,11 @@ void BitmapResource::CacheVitalInfo(const tagImportInfo* info, const CBitmap* pi
                     : colourOrder == GreyAlpha ? GreyAlphaImage
                     : colourOrder == Grey      ? picture->GetAlpha() ? GreyAlphaImage : GreyImage
                                                : RgbImage;
+}
+
+void BitmapResource::ScaleClipArea(CSize from) {
+    if (from.cx && from != originalSize)
+        TransformClipArea(T2DLtScale(double(originalSize.cx) / from.cx, double(originalSize.cy) / from.cy));
 }
 
 // Bytes are kept of every embedded picture: the file's, or where another program must read that, also our

@@ -174,7 +174,10 @@ void BitmapResource::ReadRemark(BYTE remark) {
 // before, and else not to be converted. Until then it was a bitmap object: the picture, or in versions 4 and
 // 5 the alpha for those bytes.
 void BitmapResource::Serialize(CArchive& archive) {
+    const bool   scales = archive.IsStoring() && areaSize.cx && GetOriginalSize().cx;
     const Change change(*this);
+    if (scales) // archives have no place for the size that the area is for
+        ScaleClipArea(std::exchange(areaSize, CSize()));
     const int    version = TCFF::SerializeSchema(archive, 0, 7);
     ArchivedFile file    = archive.IsStoring() ? GetArchivedFile() : ArchivedFile();
     DocResource::Serialize(archive, file.isAsShown ? nullptr : file.bytes, file.remark);

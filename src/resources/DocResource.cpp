@@ -116,7 +116,7 @@ void DocResource::SetImportFilter(Filter* filter) {
     format       = filter ? filter->GetGuid() : GUID();
 }
 
-// Every load comes here and to SetClipArea, while other threads may be reading: what is so already is not
+// Every load comes here and to TakeFileArea, while other threads may be reading: what is so already is not
 // written.
 void DocResource::SetFormat(const GUID& value) {
     if (format != value)
@@ -132,6 +132,7 @@ void DocResource::SetClipArea(const T2DPolyDblCurve* area) {
         areaIsOfFile = false;
     if (areaSize.cx)
         areaSize = {};
+    replacedAreas.clear();
 }
 
 void DocResource::TakeFileArea(const T2DPolyDblCurve* area) {
@@ -140,7 +141,8 @@ void DocResource::TakeFileArea(const T2DPolyDblCurve* area) {
             areaIsOfFile = true; // older documents do not tell
         return;
     }
-    SetClipArea(area);
+    if (!AreEqual(area, GetClipArea()))
+        ReplaceClipArea(area ? new T2DPolyDblCurve(*area) : nullptr);
     areaIsOfFile = area != nullptr;
 }
 
@@ -149,7 +151,13 @@ void DocResource::TransformClipArea(const T2DLtGeneral& transform) {
         return;
     const auto changed = Kernel::MakePtr<T2DPolyDblCurve>(*clipArea);
     changed->Transform(transform);
-    clipArea = changed;
+    ReplaceClipArea(changed);
+}
+
+void DocResource::ReplaceClipArea(CPtr<const T2DPolyDblCurve> area) {
+    if (clipArea)
+        replacedAreas.push_back(clipArea);
+    clipArea = std::move(area);
 }
 
 CPtr<CLtBitmap> DocResource::GetSystemThumbnail(const CString& path) {
@@ -384,8 +392,12 @@ bool DocResource::LoadResource(tagImportInfo*) { return TC_VERIFY(false); }
 bool DocResource::LoadResourceFromBuffer(Bytes, tagImportInfo*) { return TC_VERIFY(false); }
 
 bool DocResource::LoadEmbedded(tagImportInfo* info) {
-    const RawData file = original.GetBlock();
-    return file && LoadResourceFromBuffer(file->GetBytes(), info);
+    const StoredBytes kept   = original; // a kind may free all that it had, and these with it
+    const RawData     file   = kept.GetBlock();
+    const bool        loaded = file && LoadResourceFromBuffer(file->GetBytes(), info);
+    if (!original && !(loaded && embedded && HasKeptFile()))
+        original = kept;
+    return loaded;
 }
 
 bool DocResource::FreeResource() {

@@ -58,7 +58,7 @@ public:
     Filter*                GetImportFilter() const { return importFilter; }
     void                   SetImportFilter(Filter*); // and the format with it
     const GUID&            GetFormat() const { return format; }
-    const T2DPolyDblCurve* GetClipArea() const { return clipArea.get(); }
+    const T2DPolyDblCurve* GetClipArea() const { return clipArea.get(); } // lives until the next SetClipArea
     void                   SetClipArea(const T2DPolyDblCurve*); // keeps a copy; null: the file's own
 
     virtual Type    GetType() const { return OtherType; }
@@ -192,8 +192,9 @@ protected:
     virtual bool LoadResourceFromBuffer(Bytes, tagImportInfo*);
     virtual bool LoadEmbedded(tagImportInfo*); // from the stored bytes, which stay when it fails
 
-    // Asked after a load. False: the bytes of an embedded file are to be stored.
-    virtual bool HasKeptFile() const { return ValidateEmbedded(); }
+    // Asked after a load. False: the bytes of an embedded file are to be stored. A kind that saves its
+    // content itself answers true, or the file's would take its place when the document is opened.
+    virtual bool HasKeptFile() const { return HasOriginal() || ValidateEmbedded(); }
 
     // For the log: why a file that is there is not read. Empty: its content tells.
     virtual std::string WhyOtherKind() const;
@@ -261,7 +262,11 @@ private:
     bool    WriteData(IClassProperty*) const;
     bool    Unpack(const CString& folder);
 
-    Kernel::CPtr<const T2DPolyDblCurve> clipArea;
+    // A load may change the area while the host draws through the one before.
+    void ReplaceClipArea(Kernel::CPtr<const T2DPolyDblCurve>);
+
+    Kernel::CPtr<const T2DPolyDblCurve>              clipArea;
+    std::vector<Kernel::CPtr<const T2DPolyDblCurve>> replacedAreas; // since the last SetClipArea
 
     bool areaIsOfFile         = false; // and changes with it
     bool linkedWithData       = false; // a link that came with its bytes, and is saved so again

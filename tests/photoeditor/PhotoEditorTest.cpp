@@ -146,6 +146,10 @@ TEST_F(Editing, ALinkedDocumentIsOpenedSavedAndClosedTwice) {
     picture  = &linked;
     closings = 0;
     ASSERT_TRUE(linked.LinkFile(Name("a.lvx")));
+    T2DPolyDblCurve crop;
+    crop.curves.emplace_back().points = {{8, 0}, {16, 30}};
+    crop.curves[0].kinds.resize(2);
+    linked.SetClipArea(&crop);
 
     Substitute editor;
     editor.onSave = [&] { PutNewer("a.lvx", 55); };
@@ -168,6 +172,7 @@ TEST_F(Editing, ALinkedDocumentIsOpenedSavedAndClosedTwice) {
     EXPECT_EQ(linked.GetSize().cx, 40);
     posted.back()();
     EXPECT_EQ(linked.GetSize().cx, 55);
+    EXPECT_EQ(linked.GetClipArea()->curves.at(0).GetBBox(), T2DDblRect(11, 22, 0, 30));
     EXPECT_FALSE(linked.NeedUpdate());
 
     EXPECT_TRUE(server.CloseDocument(std::move(opened)));

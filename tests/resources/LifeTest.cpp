@@ -21,10 +21,11 @@ namespace {
 
 using Life = Studio;
 
-// A kind of the host's, which leaves the keeping to the library
+// A kind of the host's, which leaves the keeping to the library, and frees what it had before it reads anew
 struct Chart : DocResource {
     TOVIX_CLASS(Chart)
     bool LoadResourceFromBuffer(Bytes file, tagImportInfo*) override {
+        FreeResource();
         read.assign(file.begin(), file.end());
         return true;
     }
@@ -324,9 +325,13 @@ TEST_F(Life, AHostsOwnKindIsEmbeddedWithItsBytes) {
     EXPECT_TRUE(linked->ConvertToEmbedded() && created->Create(file, nullptr));
     EXPECT_TRUE(embedded->Create(Name("a.chart"), true, nullptr) && embedded->UpdateLinked());
     Save({linked, embedded, created});
-    for (const auto& opened : Open<Chart>()) {
-        EXPECT_TRUE(opened->DelayLoad());
-        EXPECT_EQ(opened->read, file);
+    for (int i = 0; i < 2; ++i) {
+        const auto opened = Open<Chart>();
+        for (const auto& chart : opened) {
+            EXPECT_TRUE(chart->DelayLoad());
+            EXPECT_EQ(chart->read, file);
+        }
+        Save({opened.begin(), opened.end()});
     }
 }
 

@@ -76,7 +76,7 @@ TEST_F(Links, ACropShowsTheSamePartOfAFileThatWasWrittenAnew) {
     T2DPolyDblCurve area;
     area.curves.emplace_back().points = {{100, 50}, {300, 50}, {300, 200}};
     area.curves[0].kinds.resize(3);
-    for (const std::string way : {"update", "link", "embed", "open", "save", "turn"}) {
+    for (const std::string way : {"update", "link", "embed", "open", "save", "archive", "turn"}) {
         SCOPED_TRACE(way);
         PutPhoto("a.png", 400, 300);
         Resource picture = Import("a.png", false);
@@ -93,16 +93,22 @@ TEST_F(Links, ACropShowsTheSamePartOfAFileThatWasWrittenAnew) {
             picture = Open().at(0);
         if (way == "save")
             picture = Reopened(picture);
+        if (way == "archive")
+            picture = Unarchive<BitmapResource>(
+                Archived([&](CArchive& archive) { archive.WriteObject(picture.get()); }));
         if (way == "turn") {
             picture->ExifRotateLeft();
             picture->ExifRotateRight();
         }
         EXPECT_EQ(picture->GetOriginalSize(), CSize(800, 900));
+        const T2DPolyDblCurve* const held   = picture->GetClipArea(); // by a host that draws through it
+        const T2DPolyDblCurve        before = *held;
         for (int i = 0; i < 2; ++i) {
             ASSERT_TRUE(picture->GetBitmap(true) && picture->GetClipArea());
             EXPECT_EQ(picture->GetClipArea()->curves.at(0).GetBBox(), T2DDblRect(200, 600, 150, 600));
             picture->Unload();
         }
+        EXPECT_TRUE(*held == before);
         picture->Attach(Photo(40, 30).get(), true); // another picture
         EXPECT_EQ(picture->GetClipArea()->curves.at(0).GetBBox(), T2DDblRect(200, 600, 150, 600));
     }
