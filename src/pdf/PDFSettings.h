@@ -29,8 +29,8 @@ struct PDFOptions {
     };
     enum class OutputType : int { Pdf, Jpeg, Png, RgbTiff, CmykTiff };
 
-    // Text by glyphs, text beyond the Western code page, text in a document's own fonts or in the instances of
-    // variable ones, and all text of PDF/X is embedded whatever these say.
+    // Text by glyphs, text beyond the Western code page, text in a document's own fonts or in the instances
+    // of variable ones, and all text of PDF/X is embedded whatever these say.
     bool embedFonts         = false;
     bool excludeCommonFonts = true; // those named in the settings section "PDF Settings\ExcludedFonts"
     bool subsetFonts        = true;
