@@ -292,8 +292,9 @@ public:
     // ---- Pages and layers
 
     // Starts counting anew and forgets the error, with the abort that it made; the host's own stays in force.
-    virtual void Render(CRenderer*); // if that throws, what it has pushed is popped
-    virtual void Reset();            // forgets that too
+    // When the renderer throws, what it has pushed is popped, but not on recorders: take a new one.
+    virtual void Render(CRenderer*);
+    virtual void Reset(); // forgets that too
     virtual void SetPageName(const CString&);
     virtual int  DefineLayer(const CString& name, bool, bool);
     virtual bool BeginLayer(const CString& name, bool, bool);

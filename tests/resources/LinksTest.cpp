@@ -80,7 +80,8 @@ TEST_F(Links, ACropShowsTheSamePartOfAFileThatWasWrittenAnew) {
         SCOPED_TRACE(way);
         PutPhoto("a.png", 400, 300);
         Resource picture = Import("a.png", false);
-        picture->GetBitmap(true);
+        if (way != "update") // there it has never been loaded
+            picture->GetBitmap(true);
         picture->SetClipArea(&area);
         Save({picture});
         PutPhoto("a.png", 800, 900);
