@@ -26,6 +26,8 @@
 #include "src/render/DrawingSessions.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/resources/BitmapResource.h"
+#include "src/strokes/LineStyleStroke.h"
+#include "src/strokes/StrokeBrush.h"
 #include "src/winmetafile/SummaryInformation.h"
 #include "tests/colour/Samples.h"
 #include "tests/src_pdf/Publication.h"
@@ -1907,6 +1909,33 @@ TEST_F(Pages, FieldsRunAsTheirPageDoes) {
     draw(3000);
     EXPECT_EQ(warnings.size(), 5u);
     EXPECT_THAT(Source(), Not(HasSubstr("/R 30")));
+}
+
+// A host that draws without Render has no page to flatten it with.
+TEST_F(Pages, AnEdgeThatBlendsIsDrawnDirectlyToo) {
+    const auto colours = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    colours->Clear(RGB(230, 120, 90));
+    const auto tip = MakePtr<CStroke_Brush>();
+    tip->AppendTexture(colours.get());
+    CLineStyleStroke rope(12'000.);
+    rope.GetStroke().SetBrush(tip.get());
+    CFillSolid green(RGB(150, 220, 120));
+    green.SetBlendMode(Fill::Multiply);
+
+    Open();
+    device->BeginPage(MixedPage::paper);
+    CPdfRC context;
+    context.SetPDFSettings(&settings);
+    ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
+    {
+        const CBrushSession brush(&context, &green, nullptr);
+        const CEdgeSession  edge(&context, nullptr, &rope);
+        context.Ellipse(Points(50, 50, 150, 150));
+    }
+    EXPECT_FALSE(context.HadError());
+    device->EndPage();
+    Close();
+    EXPECT_EQ(ColourAt(*Look(), 100, 100), RGB(150, 220, 120));
 }
 
 TEST_F(Pages, AFileOpensWhereTheHostSaysInTheViewOfTheSettings) {
