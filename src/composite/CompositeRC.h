@@ -219,6 +219,7 @@ private:
 
     const CGDIPen* GetPenToDraw() const;
     bool           IsFlattenedInOne() const override;
+    bool           ClipsLines() const override;
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
     bool           HasClipWithStroke() const; // for its edge

@@ -177,6 +177,11 @@ bool CCompositeRC::IsFlattenedInOne() const {
            FindWay({none, counts}, *CurrentBrush(), *CurrentPen()).parts == ShapeWay::InOne;
 }
 
+// What becomes a picture is cut with the area, and other readers take long, too.
+bool CCompositeRC::ClipsLines() const {
+    return CurrentPen()->GetFill()->IsSolid() && !ShowsOverlaps(*CurrentPen());
+}
+
 // ---- Shapes
 
 void CCompositeRC::DoCurve(const T2DCurve& curve) {

@@ -6,7 +6,7 @@ namespace TovixGDI {
 
 // Keeps the shape of a line, and on request its line ends. It cannot keep the objects of a chain. A line that
 // is to lie on one side of its path lies on both where that has very many points: more than 32,768, or some
-// thousands of small steps. Where it is drawn, it is clipped instead.
+// thousands of small steps. Contexts and bitmap targets clip it instead.
 class COutlineLineVisitor : public CObjectsLineVisitor {
 public:
     explicit COutlineLineVisitor(bool skipInner = false, bool skipOuter = false, bool collectEnds = false)

@@ -17,7 +17,8 @@ void DrawingLineRendererRC::LineStylePolyPolygon(const T2DArrayPoint&    points,
 }
 
 void DrawingLineRendererRC::ClipTo(const T2DPolyPolygon* area) {
-    area ? context->PushClipArea(&area->points, &area->counts) : context->PopClipArea();
+    if (context->ClipsLines())
+        area ? context->PushClipArea(&area->points, &area->counts) : context->PopClipArea();
 }
 
 std::optional<CRect> DrawingLineRendererRC::GetVisibleArea() const {

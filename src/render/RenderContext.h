@@ -189,6 +189,7 @@ public:
     virtual bool IsValidEdge() const;
     virtual bool IsDrawFirstPen() const;
     virtual bool IsFlattenedInOne() const { return false; } // a shape's line with its fill
+    virtual bool ClipsLines() const { return true; }        // to an area of any number of points, quickly
 
     std::unique_ptr<CColour> MapColour(COLORREF) const; // through the current colour mapper
     virtual COLORREF         ApplyShadeAndReColour(COLORREF) const;

@@ -1911,6 +1911,28 @@ TEST_F(Pages, FieldsRunAsTheirPageDoes) {
     EXPECT_THAT(Source(), Not(HasSubstr("/R 30")));
 }
 
+// Traced in steps of pixels. Where it is flattened, cutting it would take minutes.
+TEST_F(Pages, ALineWithinATracedOutlineIsDrawnAtOnce) {
+    const CSize   steps[] = {{50, 0}, {0, 50}, {-50, 0}, {0, -50}};
+    T2DArrayPoint traced;
+    CPoint        at(150'000, 20'000);
+    for (int i = 0; i < 19'200; ++i, at = at + steps[(i / 4800 + i % 2) % 4])
+        traced.push_back(at);
+    CLineStyleSolid line(14'000.);
+    line.SetAlignInner();
+    settings.pdfVersion = PDFSettings::Pdf13;
+    for (const int opacity : {255, 120}) {
+        const auto    solid = CGDIPen::CreateSolidPen(RGB(200, 0, 0), 1, BYTE(opacity));
+        const CGDIPen pen(solid->GetFill(), solid->GetTransparency(), &line);
+        Drawing       page([&](CRenderContext& context) {
+            const CPenSession drawn(&context, pen);
+            context.Polygon(traced);
+        });
+        Publish(page);
+        EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), opacity == 255 ? 0.05 : 1);
+    }
+}
+
 // A host that draws without Render has no page to flatten it with.
 TEST_F(Pages, AnEdgeThatBlendsIsDrawnDirectlyToo) {
     const auto colours = MakePtr<CLtBitmap>(CSize(8, 8), 24);
