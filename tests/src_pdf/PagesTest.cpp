@@ -672,7 +672,8 @@ TEST_F(Pages, NoPaperShowsAlongTheEdgesOfABentPicture) {
 
 TEST_F(Pages, ALargeTranslucentGroupIsOnePicture) {
     const CGDIBrush blue(RGB(0, 0, 200));
-    settings.transAreaDpi = 600;
+    settings.transAreaDpi                = 600;
+    settings.images[PDFSettings::Colour] = {PDFImageSettings::Zip, 9, true, 72}; // not for what has alpha
     PublishTree([&](IRenderTarget& target) {
         target.PushTransparencyGroup({}, {.opacity = 128});
         target.DrawRectangle(Points(10, 10, 390, 290), &blue, nullptr);
@@ -680,7 +681,7 @@ TEST_F(Pages, ALargeTranslucentGroupIsOnePicture) {
                            36000);
         target.PopTransparencyGroup();
     });
-    EXPECT_EQ(Ask("pdfimages -list %s | tail -n +3 | awk '{print $3}'"), "image smask ");
+    EXPECT_EQ(Ask("pdfimages -list %s | tail -n +3 | awk '{print $3, $4}'"), "image 3167 smask 3167 ");
     const auto seen = Ghostscript(path, 72, 1, 1); // where two pictures meet, it draws a line
     for (int x = 15; x < 385; ++x)
         EXPECT_NEAR(RedOf(ColourAt(*seen, x, 20)), 127, 3) << x;
@@ -741,6 +742,8 @@ TEST_F(Pages, WhatIsOpaqueIsOnePictureHoweverLarge) {
     EXPECT_EQ(publish(false), "2400 2334 ");
     settings.images.fill({PDFImageSettings::Zip, 9, true, 300});
     EXPECT_EQ(publish(false), "1167 1168 ");
+    settings.images[PDFSettings::Grey].downsample = false; // grey letters may lie below
+    EXPECT_EQ(publish(false), "1167 2334 ");
 
     settings.retainSpotColour = true; // more than one picture has room for
     publish(true);
@@ -748,6 +751,20 @@ TEST_F(Pages, WhatIsOpaqueIsOnePictureHoweverLarge) {
     Separate();
     for (int i = 0; i < 6; ++i)
         EXPECT_GT(InkAt(*GetPlate({'P', char('a' + i)}), 35 + 40 * i, 250), 10) << i;
+}
+
+TEST_F(Pages, ThePageBetweenFlattenedPartsStaysAsItIs) {
+    settings.pdfVersion   = PDFSettings::Pdf13;
+    settings.transAreaDpi = 600;
+    const CGDIBrush paper(RGB(240, 220, 180)), red(RGB(200, 0, 0));
+    PublishTree([&](IRenderTarget& target) {
+        target.DrawRectangle(MixedPage::paper, &paper, nullptr);
+        target.PushTransparencyGroup({}, {.opacity = 128});
+        target.DrawRectangle(Points(10, 10, 40, 40), &red, nullptr);
+        target.DrawRectangle(Points(360, 260, 390, 290), &red, nullptr);
+        target.PopTransparencyGroup();
+    });
+    EXPECT_EQ(Ask("pdfimages -list %s | awk '$3 == \"image\" {print $4}'"), "259 259 ");
 }
 
 TEST_F(Pages, EnlargedPicturesAreSmoothWhereTheHostAsksForIt) {

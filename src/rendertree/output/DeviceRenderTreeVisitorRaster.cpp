@@ -28,6 +28,8 @@ using Transparency = RenderTreeDeviceSettings::Transparency;
 constexpr int    largestTile = 16 << 20, widestTile = 8192; // bytes
 constexpr double mostPixels = 1e11;                         // of one node: a hoarding at 600 dpi
 
+double CountPixels(const CRect& area) { return double(area.Width()) * area.Height(); }
+
 CRect GetBoxOfLeaves(const TreeNode& node, const CRect& window) {
     if (!BoxesOverlap(node.GetDeviceBBox(), window))
         return {};
@@ -98,7 +100,7 @@ CRect DeviceRenderTreeVisitor::GetDeviceBBox(const TreeNode* node, const CRect& 
 
 std::vector<CRect> DeviceRenderTreeVisitor::GetDeviceTiles(bool cmyk, const CRect& area) const {
     const int bytes = cmyk ? 5 : 4;
-    if (double(area.Width()) * area.Height() * bytes <= largestTile)
+    if (CountPixels(area) * bytes <= largestTile)
         return {area};
     const int          width = std::min(area.Width(), widestTile / bytes);
     std::vector<CRect> tiles;
@@ -135,7 +137,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         OnVisitNode(node, Clamp<int>(int64_t(nodes) * unitsOfANode));
         return;
     }
-    if (double(area.Width()) * area.Height() > mostPixels) {
+    if (CountPixels(area) > mostPixels) {
         Fail(OutputError::RasterTooLarge);
         return;
     }
@@ -166,12 +168,22 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         });
     };
 
-    // Where pictures meet, readers draw lines. So they are one, if the device can. What holds the page stays
-    // in tiles where spot colours are kept: one picture has room for few of these.
-    const bool inOne =
-        tiles.size() > 1 &&
-        (!passes.MayMakePlates() || (!background && settings->GetTransparency() == Transparency::Alpha));
-    const double finest = double(device->GetMostDpi()) / TCUnit::GetAppUpi();
+    const auto getBoxIn = [&](const CRect& tile) { return Intersection(GetDeviceBBox(node, tile), tile); };
+    const auto isDense  = [&] {
+        double pixels = 0;
+        for (const CRect& tile : tiles)
+            pixels += CountPixels(getBoxIn(tile));
+        return pixels > CountPixels(getBoxIn(area)) / 2;
+    };
+
+    // Where pictures meet, readers draw lines. So they are one, if the device can. Opaque ones stay in tiles
+    // where spot colours are kept, since one picture has room for few of these, and where the node's parts
+    // lie far apart: the page between them would come as a picture, too.
+    const bool translucent = !background && settings->GetTransparency() == Transparency::Alpha;
+    const bool inOne       = tiles.size() > 1 && (translucent || (!passes.MayMakePlates() && isDense()));
+
+    // Alpha and masks keep their pixels, for small letters.
+    const double finest = translucent || masked ? 0 : double(device->GetMostDpi()) / TCUnit::GetAppUpi();
     if (inOne && finest > 0 && finest < rasterScale.GetX()) {
         const T2DLtScale coarser(finest / rasterScale.GetX());
         const AtScopeEnd fine([&, scale = rasterScale] { rasterScale = scale; });
@@ -181,7 +193,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 
     std::unique_ptr<BandedPicture> whole;
     if (inOne) {
-        const CRect shown = Intersection(GetDeviceBBox(node, area), area);
+        const CRect shown = getBoxIn(area);
         if (!shown.IsRectEmpty())
             whole = device->StartPicture(shown.Size(), rasterScale.GetInverse().ApplyToMaxRect(shown));
         if (whole) {
@@ -191,7 +203,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         }
         if (whole && passes.MayMakePlates()) { // a coarse picture tells which there are
             constexpr double mostPixels = 1 << 20;
-            const T2DLtScale coarse(std::sqrt(mostPixels / (double(shown.Width()) * shown.Height())));
+            const T2DLtScale coarse(std::sqrt(mostPixels / CountPixels(shown)));
             const AtScopeEnd fine([&, scale = rasterScale] { rasterScale = scale; });
             rasterScale = {rasterScale.GetX() * coarse.GetX(), rasterScale.GetY() * coarse.GetY()};
             passes.KeepPlates(make(coarse.ApplyToMaxRect(shown)));
@@ -201,7 +213,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
     for (const CRect& tile : tiles) {
         if (OnVisitNode(node, 1))
             return;
-        const CRect rect = whole ? tile : Intersection(GetDeviceBBox(node, tile), tile);
+        const CRect rect = whole ? tile : getBoxIn(tile);
         if (rect.IsRectEmpty())
             continue;
         const PlatedPicture picture = make(rect);

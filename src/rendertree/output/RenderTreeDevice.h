@@ -117,7 +117,7 @@ public:
     // Are the pictures that follow to be smoothed where they are enlarged?
     virtual void SetSmoothPictures(bool) {}
 
-    // To which it would downsample a finer picture that comes whole; 0: it keeps all pixels
+    // To which it would downsample a finer opaque picture that comes whole; 0: it keeps all pixels
     virtual int GetMostDpi() const { return 0; }
 
     // Over a rectangle in application units. Null: the device takes only whole pictures.
