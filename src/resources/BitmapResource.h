@@ -217,7 +217,6 @@ protected:
     bool         LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
     bool         LoadEmbedded(tagImportInfo*) override;
     bool         HasKeptFile() const override { return true; } // or the pixels, where no more is possible
-    void         FindSize() const override { GetOriginalSize(); }
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);
 
     RawData GetStreamedCopy() const override;

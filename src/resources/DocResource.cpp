@@ -126,8 +126,6 @@ void DocResource::SetFormat(const GUID& value) {
 }
 
 void DocResource::SetClipArea(const T2DPolyDblCurve* area) {
-    if (area)
-        FindSize();
     if (!AreEqual(area, GetClipArea()))
         clipArea = area ? new T2DPolyDblCurve(*area) : nullptr;
     if (areaIsOfFile)

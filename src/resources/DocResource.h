@@ -196,9 +196,6 @@ protected:
     // content itself answers true, or the file's would take its place when the document is opened.
     virtual bool HasKeptFile() const { return HasOriginal() || ValidateEmbedded(); }
 
-    // That of the picture for which a clip area is set: its file may come back in another one.
-    virtual void FindSize() const {}
-
     // For the log: why a file that is there is not read. Empty: its content tells.
     virtual std::string WhyOtherKind() const;
 

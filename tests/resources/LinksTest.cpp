@@ -4,6 +4,9 @@
 #include "src/winmetafile/Metafile.h"
 #include "tests/support/Studio.h"
 
+#include <sys/inotify.h>
+#include <unistd.h>
+
 namespace test {
 namespace {
 
@@ -80,8 +83,7 @@ TEST_F(Links, ACropShowsTheSamePartOfAFileThatWasWrittenAnew) {
         SCOPED_TRACE(way);
         PutPhoto("a.png", 400, 300);
         Resource picture = Import("a.png", false);
-        if (way != "update") // there it has never been loaded
-            picture->GetBitmap(true);
+        picture->GetBitmap(true);
         picture->SetClipArea(&area);
         Save({picture});
         PutPhoto("a.png", 800, 900);
@@ -113,6 +115,25 @@ TEST_F(Links, ACropShowsTheSamePartOfAFileThatWasWrittenAnew) {
         picture->Attach(Photo(40, 30).get(), true); // another picture
         EXPECT_EQ(picture->GetClipArea()->curves.at(0).GetBBox(), T2DDblRect(200, 600, 150, 600));
     }
+}
+
+TEST_F(Links, OpeningADocumentReadsNoCroppedPicture) {
+    PutPhoto("a.png");
+    const Resource        picture = Import("a.png", false);
+    const T2DPolyDblCurve area;
+    picture->SetClipArea(&area);
+    Save({picture});
+
+    const int  watch   = inotify_init1(IN_NONBLOCK);
+    const auto wasRead = [watch] {
+        inotify_event event;
+        return read(watch, &event, sizeof event) > 0;
+    };
+    ASSERT_GE(inotify_add_watch(watch, ToUtf8(Name("a.png")).c_str(), IN_OPEN), 0);
+    const Resource opened = Open().at(0);
+    EXPECT_TRUE(opened->GetClipArea() && !wasRead());
+    EXPECT_TRUE(opened->GetBitmap(true) && wasRead());
+    close(watch);
 }
 
 TEST_F(Links, ADamagedPictureLeavesQuietModeToTheHost) {
