@@ -123,6 +123,8 @@ public:
 
     virtual void SetClipRectsFrom(const BitmapRenderTarget*);
 
+    bool HasSoftClips() const { return clips.HasSoftArea(); }
+
     // Around all that can show, in world units. Nothing: not known, as under a distortion.
     std::optional<CRect> GetVisibleArea() const;
 

@@ -5,6 +5,7 @@
 #include "platform/raster/Plane.h"
 #include "src/rendertarget/RenderTargetRasterizer.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace TovixGDI {
@@ -26,6 +27,7 @@ public:
     bool PopArea(); // true: it was a soft one
 
     size_t CountAreas() const { return areas.size(); }
+    bool   HasSoftArea() const { return std::ranges::any_of(areas, &ClipAreaStackEntry::isSoft); }
 
     CRect LimitToAreas(CRect) const; // to the box of each
 

@@ -69,10 +69,10 @@ void RenderTargetRenderTreeVisitor::VisitUpTo(const TreeNode* node, bool withBel
     path.clear();
 }
 
-// A rubber counts beside the clip, too: what comes after it fades apart in the soft clip areas around it.
+// Within soft clip areas a rubber counts beside the clip, too: what comes after it fades apart there.
 void RenderTargetRenderTreeVisitor::VisitSiblings(const TreeNode* first, const TreeNode* end) {
     for (const TreeNode* node = first; node != end && !IsAborting(); node = node->GetNext())
-        if ((BoxesOverlap(node->GetDeviceBBox(), clip) || node->UsesBlendErase()) &&
+        if ((BoxesOverlap(node->GetDeviceBBox(), clip) || (softClips > 0 && node->UsesBlendErase())) &&
             (showsHiddenLayers || !IsHiddenLayer(*node)))
             node->Accept(this);
 }
@@ -124,6 +124,9 @@ void RenderTargetRenderTreeVisitor::VisitRoot(const TreeNodeRoot* root) {
         clip = root->GetDeviceBBox();
     state = nullptr;
     space = {};
+    // The target's own clip areas may be soft, too. A recorder's count as such: what it lacks is lost.
+    const auto* const drawn = dynamic_cast<const BitmapRenderTarget*>(target);
+    softClips               = !drawn || drawn->HasSoftClips();
     target->SetWorldTransform({});
     target->SetFillUnclosedCurves(true);
     target->SetSupressBrush(false);
@@ -147,14 +150,21 @@ void RenderTargetRenderTreeVisitor::VisitDeviceClipRect(const TreeNodeDeviceClip
 void RenderTargetRenderTreeVisitor::VisitClipAreaCurve(const TreeNodeClipAreaCurve* node) {
     SetState(node);
     target->PushClipArea(node->GetCurve(), node->GetOptions());
-    VisitChildren(node);
-    target->PopClipArea();
+    VisitClipped(node, node->GetOptions());
 }
 
 void RenderTargetRenderTreeVisitor::VisitClipAreaPolygon(const TreeNodeClipAreaPolygon* node) {
     SetState(node);
     target->PushClipArea(node->GetPolygon(), node->GetOptions());
+    VisitClipped(node, node->GetOptions());
+}
+
+void RenderTargetRenderTreeVisitor::VisitClipped(const TreeNodeGroup*               node,
+                                                 const RenderTargetClipAreaOptions& options) {
+    const bool isSoft = options.featherWidth > 0;
+    softClips += isSoft;
     VisitChildren(node);
+    softClips -= isSoft;
     target->PopClipArea();
 }
 

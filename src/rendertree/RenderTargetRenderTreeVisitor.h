@@ -60,6 +60,7 @@ private:
 
     void  VisitUpTo(const TreeNode*, bool withBelow);
     void  VisitSiblings(const TreeNode* first, const TreeNode* end);
+    void  VisitClipped(const TreeNodeGroup*, const RenderTargetClipAreaOptions&); // and ends the clip area
     void  SetTransform(const T2DLtGeneral*);
     bool  PushGroup(const TreeNodeTransparencyGroup&);
     CRect GetGroupRect(const TreeNode&) const;
@@ -70,6 +71,7 @@ private:
     CRect                       clip; // right before left: not set
     const RenderTreeState*      state = nullptr;
     Space                       space;
+    int                         softClips = 0; // clip areas around what is visited whose edge fades
 
     std::vector<const TreeNode*> path; // from the node that is wanted up to the one that is visited next
     const TreeNode*              alone      = nullptr; // the wanted node, if nothing beneath it is drawn

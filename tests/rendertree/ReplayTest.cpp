@@ -425,6 +425,35 @@ TEST(Replay, ARubberWithinASoftClipLeavesNoSeams) {
     EXPECT_EQ(Distance(replayed.View(), direct.View()), 0);
 }
 
+// Elsewhere, the rubbers of a whole page would make each redraw of a small part slow.
+TEST(Replay, ARubberBesideThePartIsDrawnOnlyWithinASoftClip) {
+    struct Counting : Target {
+        int  shapes = 0;
+        void DrawPolyPolygon(const T2DArrayPoint&, const CArray<int>&, bool, const CGDIBrush*,
+                             const CGDIPen*) override {
+            ++shapes;
+        }
+    };
+    for (const auto& [recorded, open] : {std::pair(0, 0), {6, 0}, {0, 6}}) { // widths of soft edges
+        const auto tree = Record([&](IRenderTarget& page) {
+            page.PushClipArea(CRect(0, 0, 40, 40), {.featherWidth = recorded});
+            Paint(page, {0, 0, 10, 10});
+            Paint(page, {20, 20, 30, 30}, Blending(0, Fill::Erase));
+            page.PopClipArea();
+        });
+        Counting   target;
+        target.PushClipArea(CRect(0, 0, 40, 40), {.featherWidth = open});
+        DrawRenderTreeInArea(&target, {0, 0, 10, 10}, tree.get(), nullptr);
+        EXPECT_EQ(target.shapes, recorded || open ? 2 : 1) << recorded << ' ' << open;
+
+        // Where that will be replayed is not known.
+        const auto again = Record([&](IRenderTarget& page) {
+            DrawRenderTreeInArea(&page, {0, 0, 10, 10}, tree.get(), nullptr);
+        });
+        EXPECT_EQ(again->GetTotalNodeCount(), tree->GetTotalNodeCount());
+    }
+}
+
 TEST(Replay, ASmallAreaLeavesTheTargetAsItWas) {
     Page target;
     target.PushWorldTransform(T2DLtScale(2));
