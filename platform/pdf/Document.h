@@ -43,6 +43,9 @@ struct ImageOptions {
     Bytes  original;         // a JPEG or PNG file of these pixels, taken as it is when it is no larger
     bool   smooth = false;   // for readers that enlarge it
 
+    // Of a picture in bands: so many pixels each way become one of the colours. Its mask keeps them all.
+    int reduction = 1;
+
     // Of a picture that was made smaller, the whole one: a mask of one bit keeps its resolution, for thin
     // strokes would be lost. Empty: the mask is the picture's own.
     TovixIMG::Picture outline{};

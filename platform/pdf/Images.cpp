@@ -526,11 +526,62 @@ void Append(std::vector<BYTE>& to, const std::vector<BYTE>& more) {
     to.insert(to.end(), more.begin(), more.end());
 }
 
+// Makes fewer pixels of those in bands, each the mean of what shows in its place: what is hidden would be a
+// rim around letters. Rows that are left of a band wait for the next.
+class BandReducer {
+public:
+    BandReducer(CSize size, int factor)
+        : whole(size), reduced((size.cx + factor - 1) / factor, (size.cy + factor - 1) / factor) {}
+
+    CSize GetSize() const { return reduced; }
+
+    Samples Reduce(const Samples& band, const Samples& alpha) {
+        Samples made(reduced.cx, 0, band.channels);
+        sums.resize(made.Pitch() + reduced.cx);
+        for (int y = 0; y < band.height; ++y) {
+            AddRow(band.Row(y), alpha.Row(y), band.channels);
+            if (++rows == GetStart(rowsMade + 1, whole.cy, reduced.cy)) {
+                ++rowsMade;
+                made.bytes.resize(made.Pitch() * ++made.height);
+                TakeRow(made.Row(made.height - 1), band.channels);
+            }
+        }
+        return made;
+    }
+
+private:
+    // The places are even, so that the colours are not shifted against their mask.
+    static int GetStart(int64_t pixel, int whole, int reduced) { return int(pixel * whole / reduced); }
+
+    void AddRow(const BYTE* colours, const BYTE* alpha, int channels) {
+        constexpr int shown = 1 << 16; // what is hidden counts only among its like
+        uint64_t*     sum   = sums.data();
+        for (int pixel = 0, x = 0; pixel < reduced.cx; ++pixel, sum += channels + 1)
+            for (const int end = GetStart(pixel + 1, whole.cx, reduced.cx); x < end; ++x) {
+                const int weight = alpha[x] > 0 ? shown : 1;
+                for (int channel = 0; channel < channels; ++channel)
+                    sum[channel] += weight * *colours++;
+                sum[channels] += weight;
+            }
+    }
+
+    void TakeRow(BYTE* to, int channels) {
+        for (const uint64_t* sum = sums.data(); sum < sums.data() + sums.size(); sum += channels + 1)
+            for (int channel = 0; channel < channels; ++channel)
+                *to++ = BYTE((sum[channel] + sum[channels] / 2) / sum[channels]);
+        std::ranges::fill(sums, 0);
+    }
+
+    const CSize           whole, reduced;
+    std::vector<uint64_t> sums; // of each pixel's channels, and how much they count
+    int                   rows = 0, rowsMade = 0;
+};
+
 class ImageInBands : public BandedImage {
 public:
     ImageInBands(Document::Parts& parts, CSize size, const ImageOptions& options, bool waits = false)
         : parts(parts), size(size), options(options), waits(waits), colours(parts.file.level),
-          alpha(parts.file.level) {}
+          alpha(parts.file.level), reducer(size, options.reduction), colourSize(reducer.GetSize()) {}
 
     ~ImageInBands() override {
         if (picture && !isFinished) // abandoned, and shown nowhere
@@ -538,22 +589,25 @@ public:
     }
 
     void Add(const TovixIMG::Picture& band, Plates plates = {}) override {
+        const bool reduces = options.reduction > 1;
         auto [samples, levels] =
-            Read(band, plates, options.mask != ImageOptions::NoMask, parts.file.TakeSpare());
+            Read(band, plates, reduces || options.mask != ImageOptions::NoMask, parts.file.TakeSpare());
+        if (reduces)
+            samples = reducer.Reduce(samples, levels);
         if (channels == 0) {
             channels = samples.channels;
             spots    = plates.empty() ? options.spot : parts.MakeSpace(plates);
             if (options.compression == ImageOptions::Jpeg && !spots &&
-                std::max(size.cx, size.cy) <= TovixIMG::JpegInBands::longestSide) {
+                std::max(colourSize.cx, colourSize.cy) <= TovixIMG::JpegInBands::longestSide) {
                 TovixPixels::View whole = ViewOf(samples);
-                whole.height            = size.cy;
+                whole.height            = colourSize.cy;
                 jpeg.emplace(whole, std::clamp(options.quality, 1, 100));
                 zips = channels != 4;
             }
         }
-        if (jpeg)
+        if (jpeg && samples.height > 0)
             Append(asJpeg, jpeg->Add(ViewOf(samples)));
-        if (zips)
+        if (zips && samples.height > 0)
             Append(asZip, colours.Pack(samples));
         constexpr size_t clearly = 1 << 20; // bytes
         if (!waits)
@@ -603,11 +657,12 @@ private:
             parts.NeedRgb();
         parts.hasRgbImages |= channels == 3;
         parts.hasInkImages |= channels >= 4;
-        Encoded image{
-            {jpeg ? "/Filter/DCTDecode" : DescribePredictor(channels, 8, size.cx) + "/Filter/FlateDecode"},
-            channels};
+        Encoded image{{jpeg ? "/Filter/DCTDecode"
+                            : DescribePredictor(channels, 8, colourSize.cx) + "/Filter/FlateDecode"},
+                      channels};
         image.inverted = jpeg && channels == 4;
-        Syntax entries = parts.New() << DescribeImage(size, options) << DescribeColours(parts, image, spots);
+        Syntax entries = parts.New() << DescribeImage(colourSize, options)
+                                     << DescribeColours(parts, image, spots);
         if (options.mask != ImageOptions::NoMask) {
             if (options.mask != ImageOptions::OneBit)
                 parts.NeedTransparency();
@@ -622,6 +677,8 @@ private:
     const ImageOptions options;
     const bool         waits;
     BandPacker         colours, alpha;
+    BandReducer        reducer;
+    const CSize        colourSize;
     std::vector<BYTE>  mask; // packed
     Ref                picture, maskRef, spots;
     int                channels   = 0;

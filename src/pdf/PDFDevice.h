@@ -173,6 +173,7 @@ public:
                     const IPictureResource*) override;
     bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CGDIBrush*,
                     const IPictureResource*);
+    int GetMostDpi() const; // to which a finer picture of many colours is downsampled; 0: it keeps all pixels
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
     void                           SetSmoothPictures(bool smooth) override { smoothPictures = smooth; }
     bool BlendsPictures(Fill::BlendMode mode) const override { return IsSupportedBlendMode(mode); }

@@ -473,10 +473,19 @@ bool CPDFDevice::DrawPlainBitmap(const CBitmap& bitmap, Image image) {
     return PlaceImage(TovixIMG::PictureOf(bitmap), image);
 }
 
+// The number of colours chooses a picture's settings, and is not known before it is made.
+int CPDFDevice::GetMostDpi() const {
+    const CompositeSettings& settings = GetSettingsInForce();
+    const PDFImageSettings&  greys    = settings.images[PDFSettings::Grey];
+    const bool               onlyGrey = settings.colourSpace == CompositeSettings::ColourSpace::Grayscale;
+    const PDFImageSettings&  colours  = onlyGrey ? greys : settings.images[PDFSettings::Colour];
+    return greys.downsample && colours.downsample ? std::max(greys.resolution, colours.resolution) : 0;
+}
+
 class CPDFDevice::PictureInBands : public BandedPicture {
 public:
     PictureInBands(CPDFDevice& device, CSize size, const CRect& rect)
-        : device(device), size(size), place(FromUnitSquare(rect)) {}
+        : device(device), size(size), rect(rect), place(FromUnitSquare(rect)) {}
 
     bool Add(const PlatedPicture& picture) override {
         const CBitmap&           band     = *picture.bitmap;
@@ -501,7 +510,7 @@ public:
                                : TovixPDF::ImageOptions::OneBit;
             if (ofOneInk)
                 options.spot = device.MakeSpotColour(picture.plates[0].spot.get());
-            image = device.GetDocument().StartImage(size, options);
+            image = Start(options);
         }
         image->Add(TovixIMG::PictureOf(greys ? *greys : band),
                    ofOneInk ? std::vector<TovixPDF::Plate>() : device.ToPlates(picture));
@@ -524,6 +533,16 @@ public:
     }
 
 private:
+    // The colours are downsampled as the settings say. A mask of one bit keeps its pixels, for small letters.
+    std::unique_ptr<TovixPDF::BandedImage> Start(TovixPDF::ImageOptions options, bool waits = false) const {
+        const int        most   = device.GetMostDpi();
+        const T2DDblSize inches = GetInches(rect, {});
+        if (options.mask == TovixPDF::ImageOptions::OneBit && most > 0)
+            options.reduction =
+                std::max(int(std::min(size.cx / inches.cx, size.cy / inches.cy) / most + 0.01), 1);
+        return device.GetDocument().StartImage(size, options, waits);
+    }
+
     struct InkAbove {
         std::unique_ptr<TovixPDF::BandedImage> image;
         int                                    rows = 0;
@@ -539,7 +558,7 @@ private:
         const DWORD place              = plate.spot->IsSpotColour() ? 0 : ~plate.spot->GetKYMC();
         InkAbove&   ink                = above[{place, options.spot}];
         if (!ink.image)
-            ink.image = device.GetDocument().StartImage(size, options, true);
+            ink.image = Start(options, true);
         LeaveClear(ink, rows);
         ink.image->Add(TovixIMG::PictureOf(*plate.ink));
         ink.rows += plate.ink->Height();
@@ -558,6 +577,7 @@ private:
 
     CPDFDevice&                            device;
     const CSize                            size;
+    const CRect                            rect;
     const T2DLtGeneral                     place;
     std::unique_ptr<TovixPDF::BandedImage> image;
     int                                    rows = 0;

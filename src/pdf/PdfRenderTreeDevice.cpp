@@ -137,14 +137,7 @@ bool PdfRenderTreeDevice::SetPictureBlendMode(Fill::BlendMode mode) { return pdf
 
 void PdfRenderTreeDevice::SetSmoothPictures(bool smooth) { pdf->SetSmoothPictures(smooth); }
 
-// The number of colours chooses a picture's settings, and is not known yet.
-int PdfRenderTreeDevice::GetMostDpi() const {
-    const auto& settings = CompositeSettings::OrDefaults(pdf->CCompositeDevice::GetPDFSettings());
-    const auto& greys    = settings.images[PDFSettings::Grey];
-    const bool  onlyGrey = settings.colourSpace == CompositeSettings::ColourSpace::Grayscale;
-    const auto& colours  = onlyGrey ? greys : settings.images[PDFSettings::Colour];
-    return greys.downsample && colours.downsample ? std::max(greys.resolution, colours.resolution) : 0;
-}
+int PdfRenderTreeDevice::GetMostDpi() const { return pdf->GetMostDpi(); }
 
 std::unique_ptr<BandedPicture> PdfRenderTreeDevice::StartPicture(CSize size, const CRect& rect) {
     return pdf->StartPicture(size, rect);

@@ -753,6 +753,33 @@ TEST_F(Pages, WhatIsOpaqueIsOnePictureHoweverLarge) {
         EXPECT_GT(InkAt(*GetPlate({'P', char('a' + i)}), 35 + 40 * i, 250), 10) << i;
 }
 
+TEST_F(Pages, FlattenedLettersStaySharpAndBrightInFewerColours) {
+    const CGDIBrush dark(RGB(20, 20, 60)), white(RGB(255, 255, 255));
+    const CGDIFont  font(u"DejaVu Sans", -9000);
+    settings.pdfVersion   = PDFSettings::Pdf13;
+    settings.transAreaDpi = 600;
+    const auto publish    = [&] {
+        PublishTree([&](IRenderTarget& target) {
+            target.DrawRectangle(MixedPage::paper, &dark, nullptr);
+            target.PushTransparencyGroup({}, {.opacity = 254});
+            for (int y = 20; y < 290; y += 12)
+                target.DrawTextPos(CPoint(10'000, 1000 * y), CString(70, u'S'), {}, &white, nullptr, &font,
+                                      nullptr, 0, false);
+            target.PopTransparencyGroup();
+        });
+        return Ask("pdfimages -list %s | tail -n +3 | awk '{print $3, $4}'");
+    };
+    const auto getLight = [&] {
+        return std::stod(
+            Ask("pdftoppm -r 600 -gray %s | convert - -threshold 75%% -format '%%[fx:mean]' info:"));
+    };
+    EXPECT_EQ(publish(), "image 3251 mask 3251 ");
+    const double light = getLight();
+    settings.images.fill({PDFImageSettings::Zip, 9, true, 100});
+    EXPECT_EQ(publish(), "image 542 mask 3251 ");
+    EXPECT_NEAR(getLight(), light, light / 10);
+}
+
 TEST_F(Pages, ThePageBetweenFlattenedPartsStaysAsItIs) {
     settings.pdfVersion   = PDFSettings::Pdf13;
     settings.transAreaDpi = 600;

@@ -182,7 +182,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
     const bool translucent = !background && settings->GetTransparency() == Transparency::Alpha;
     const bool inOne       = tiles.size() > 1 && (translucent || (!passes.MayMakePlates() && isDense()));
 
-    // Alpha and masks keep their pixels, for small letters.
+    // Alpha keeps its pixels, for small letters. So do masks, whose colours the device reduces.
     const double finest = translucent || masked ? 0 : double(device->GetMostDpi()) / TCUnit::GetAppUpi();
     if (inOne && finest > 0 && finest < rasterScale.GetX()) {
         const T2DLtScale coarser(finest / rasterScale.GetX());
