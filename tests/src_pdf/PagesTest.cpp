@@ -780,6 +780,17 @@ TEST_F(Pages, FlattenedLettersStaySharpAndBrightInFewerColours) {
     EXPECT_NEAR(getLight(), light, light / 10);
 }
 
+TEST_F(Pages, NoFlattenedPictureIsTooLongForReaders) {
+    CTransparencyLinear fading;
+    fading.SetDefaultControls(Points(0, 0, 400, 4));
+    const CGDIBrush panel(MakePtr<CFillSolid>(RGB(0, 0, 200)).get(), &fading);
+    settings.pdfVersion   = PDFSettings::Pdf13;
+    settings.transAreaDpi = 6000; // 33,333 pixels in all
+    PublishTree([&](IRenderTarget& target) { target.DrawRectangle(Points(0, 0, 400, 4), &panel, nullptr); });
+    Ask("pdftocairo -r 72 -png -singlefile %s " + folder.Path("seen"));
+    EXPECT_LT(RedOf(ColourAt(*LoadPng(folder.Path("seen.png")), 20, 2)), 100);
+}
+
 TEST_F(Pages, ThePageBetweenFlattenedPartsStaysAsItIs) {
     settings.pdfVersion   = PDFSettings::Pdf13;
     settings.transAreaDpi = 600;

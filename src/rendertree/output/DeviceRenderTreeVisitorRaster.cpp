@@ -26,7 +26,9 @@ using ColourSpace  = RenderTreeDeviceSettings::ColourSpace;
 using Transparency = RenderTreeDeviceSettings::Transparency;
 
 constexpr int    largestTile = 16 << 20, widestTile = 8192; // bytes
-constexpr double mostPixels = 1e11;                         // of one node: a hoarding at 600 dpi
+constexpr double mostPixels          = 1e11;                // of one node: a hoarding at 600 dpi
+constexpr double mostInOnePicture    = 2e8;                 // A4 at 1200 dpi takes readers 1.5 GB
+constexpr double longestInOnePicture = 32'767;              // some readers show nothing of a longer one
 
 double CountPixels(const CRect& area) { return double(area.Width()) * area.Height(); }
 
@@ -177,19 +179,24 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
     };
 
     // Where pictures meet, readers draw lines. So they are one, if the device can. Opaque ones stay in tiles
-    // where spot colours are kept, since one picture has room for few of these, and where the node's parts
-    // lie far apart: the page between them would come as a picture, too.
-    const bool translucent = !background && settings->GetTransparency() == Transparency::Alpha;
-    const bool inOne       = tiles.size() > 1 && (translucent || (!passes.MayMakePlates() && isDense()));
+    // where spot colours are kept, since one picture has room for few of these; where the node's parts lie
+    // far apart, for the page between them would come as a picture, too; and where one would be too large for
+    // readers.
+    const double finest      = double(device->GetMostDpi()) / TCUnit::GetAppUpi();
+    const double coarser     = finest > 0 ? std::min(finest / rasterScale.GetX(), 1.0) : 1;
+    const bool   translucent = !background && settings->GetTransparency() == Transparency::Alpha;
+    const bool   mayBeOne    = tiles.size() > 1 && (translucent || (!passes.MayMakePlates() && isDense()));
 
     // Alpha keeps its pixels, for small letters. So do masks, whose colours the device reduces.
-    const double finest = translucent || masked ? 0 : double(device->GetMostDpi()) / TCUnit::GetAppUpi();
-    if (inOne && finest > 0 && finest < rasterScale.GetX()) {
-        const T2DLtScale coarser(finest / rasterScale.GetX());
+    if (mayBeOne && coarser < 1 && !translucent && !masked) {
         const AtScopeEnd fine([&, scale = rasterScale] { rasterScale = scale; });
         rasterScale = T2DLtScale(finest);
-        return OutputAsRaster(node, coarser.ApplyToMaxRect(area), clipped);
+        return OutputAsRaster(node, T2DLtScale(coarser).ApplyToMaxRect(area), clipped);
     }
+    const double reduction = std::floor(1 / coarser + 0.01); // of the colours under a mask
+    const bool   inOne =
+        mayBeOne && (translucent || (CountPixels(area) <= mostInOnePicture * reduction * reduction &&
+                                     std::max(area.Width(), area.Height()) <= longestInOnePicture));
 
     std::unique_ptr<BandedPicture> whole;
     if (inOne) {
@@ -427,7 +434,7 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     constexpr int longestSide = 65'535; // some readers show nothing of a longer one
     const bool    blends      = brush.IsTransparent() || brush.GetBlendMode() != Fill::Normal ||
                         (drawn.HasTransparency() && settings->GetTransparency() == Transparency::Alpha);
-    const double mostInOnePiece = blends ? 2e8 : 64e6; // pixels: line art of A4 at 1200 dpi takes 1.5 GB
+    const double mostInOnePiece = blends ? mostInOnePicture : 64e6; // pixels
     const bool   inOne          = std::max(whole.Width(), whole.Height()) <= longestSide &&
                        double(whole.Width()) * whole.Height() <= mostInOnePiece;
     const bool               inInks = source.IsCMYK() || IsCMYK(node); // the larger of what it is and will be
