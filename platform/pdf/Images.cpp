@@ -504,7 +504,7 @@ Stream PackPicture(Document::Parts& parts, const std::string& entries, Samples& 
 // Each row is predicted from the one above it, which may lie in the band before.
 class BandPacker {
 public:
-    explicit BandPacker(int level) : packer(std::clamp(level, 1, 9)) {}
+    explicit BandPacker(int level) : packer(std::clamp(level, 1, 5)) {} // 6 takes twice the time
 
     std::vector<BYTE> Pack(Samples& samples) {
         if (samples.bits == 8) {

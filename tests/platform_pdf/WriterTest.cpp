@@ -148,6 +148,21 @@ TEST_F(Writer, EqualPicturesAreStoredOnceWhateverHoldsThem) {
     EXPECT_EQ(std::stoi(Ask("qpdf --qdf %s - | grep -ac '/Subtype /Image'")), 2);
 }
 
+// The search of the highest level takes twice the time, and finds next to nothing in photographs.
+TEST_F(Writer, PicturesInBandsArePackedAtFiveAtMost) {
+    const auto write = [&](int level) {
+        Begin();
+        file.SetValue(Key::Compress, level);
+        const auto image = file.StartImage({500, 300}, {});
+        image->Add({Grain({500, 300})});
+        file.GetPage().Draw(image->Finish(), T2DLtScale(200, 100));
+        End();
+        return ReadFile(path).size();
+    };
+    EXPECT_EQ(write(9), write(6)); // of HostCalls.h, where that is zlib's 5
+    EXPECT_LT(write(6), write(5));
+}
+
 TEST_F(Writer, ThreadsGiveTheSameBytes) {
     const auto write = [&](size_t threads) {
         const tbb::global_control limit(tbb::global_control::max_allowed_parallelism, threads);
