@@ -50,7 +50,8 @@ public:
     bool CanMaskOrAlphaTransparency() const;
 
     // Another for each page that a render context may meet; 0: it has no pages.
-    virtual int GetPageNumber() const { return 0; }
+    virtual int  GetPageNumber() const { return 0; }
+    virtual bool IsPageBlank() const { return false; } // nothing has been painted on it
 
     // Before the first object of a page: a negative is black where nothing is drawn.
     virtual void PaintPaper() {}

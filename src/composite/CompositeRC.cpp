@@ -110,6 +110,8 @@ void CCompositeRC::Render(CRenderer* page) {
     renderer   = page;
     pageStart  = PageStart(*this, GetViewTransform()); // its device's clip areas are in device space
     pageBlends = false;
+    isAlone    = GetDevice() && GetCompositeDevice()->IsPageBlank();
+    const AtScopeEnd ended([this] { isAlone = false; }); // also for the rest of a page around it
     DrawInColourSpace(*this, GetSettingsInForce(), [&] {
         if (GetDevice())
             GetCompositeDevice()->PaintPaper();

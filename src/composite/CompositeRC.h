@@ -276,8 +276,9 @@ private:
     void DrawWithConversions(const Picture&);
     void DrawDirectly(const CBitmap*, const CRect&, const CColour* recolour, const IPictureResource*);
 
-    std::vector<bool>        clipsOnDevice; // of each clip: has the device been given it?
-    CRenderer*               renderer    = nullptr;
+    std::vector<bool>        clipsOnDevice;         // of each clip: has the device been given it?
+    CRenderer*               renderer    = nullptr; // of the last Render
+    bool                     isAlone     = false;   // it is running, and nothing else lies on the page
     const CompositeSettings* pdfSettings = nullptr;
     PageStart                pageStart;
     int                      pageNumber = 0;

@@ -707,10 +707,10 @@ bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode) const {
             !GetCompositeDevice()->BlendsPictures(mode));
 }
 
-// Without a page to draw again, an edge is blended as it is.
+// What else lies on the page cannot be drawn again: there, an edge is blended as it is.
 bool CCompositeRC::IsFillFlattened(const CGDIBrush& brush) const {
     const Fill::BlendMode mode = brush.GetBlendMode();
-    return IsFlattened(brush) || (renderer && !brush.IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+    return IsFlattened(brush) || (isAlone && !brush.IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
                                   GetCompositeDevice()->BlendsPictures(mode) &&
                                   BlendsWithEdge(mode, CurrentEdge()->GetLineStyle()));
 }

@@ -251,7 +251,8 @@ void CPDFDevice::CheckPagePlace() const {
         OutputWarning(Format(LoadLocalisedString(TextId::OtherPageHeight), ToInt(drawn), ToInt(paper)));
 }
 
-int CPDFDevice::GetPageNumber() const { return document ? document->GetPageNumber() : 0; }
+int  CPDFDevice::GetPageNumber() const { return document ? document->GetPageNumber() : 0; }
+bool CPDFDevice::IsPageBlank() const { return GetContent().IsBlank(); }
 
 void CPDFDevice::PaintPaper() {
     TovixPDF::Content& content = GetContent();

@@ -89,6 +89,7 @@ public:
     // ---- Pages
 
     int          GetPageNumber() const override;
+    bool         IsPageBlank() const override;
     void         PaintPaper() override;
     void         BeginPage(const CRect&);
     virtual bool OnBeginPage();

@@ -1988,8 +1988,8 @@ TEST_F(Pages, ALineWithinATracedOutlineIsDrawnAtOnce) {
     }
 }
 
-// A host that draws without Render has no page to flatten it with.
-TEST_F(Pages, AnEdgeThatBlendsIsDrawnDirectlyToo) {
+// What was drawn before or around a Render cannot be flattened with what is drawn in it, or after it.
+TEST_F(Pages, AnEdgeThatBlendsLeavesWhatLiesBeneathIt) {
     const auto colours = MakePtr<CLtBitmap>(CSize(8, 8), 24);
     colours->Clear(RGB(230, 120, 90));
     const auto tip = MakePtr<CStroke_Brush>();
@@ -1999,20 +1999,48 @@ TEST_F(Pages, AnEdgeThatBlendsIsDrawnDirectlyToo) {
     CFillSolid green(RGB(150, 220, 120));
     green.SetBlendMode(Fill::Multiply);
 
-    Open();
-    device->BeginPage(MixedPage::paper);
-    CPdfRC context;
-    context.SetPDFSettings(&settings);
-    ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
-    {
+    Drawing ground([](CRenderContext& context) {
+        const CBrushSession brush(&context, RGB(255, 255, 0));
+        context.Rectangle(Points(0, 0, 200, 200));
+    });
+    Drawing blended([&](CRenderContext& context) {
         const CBrushSession brush(&context, &green, nullptr);
         const CEdgeSession  edge(&context, nullptr, &rope);
         context.Ellipse(Points(50, 50, 150, 150));
+    });
+    Drawing nested([&](CRenderContext& context) {
+        context.Render(&ground);
+        blended.draw(context);
+    });
+
+    const auto onOthers = [&](CPdfRC& page) {
+        CPdfRC other;
+        other.SetPDFSettings(&settings);
+        ASSERT_TRUE(other.Create(MixedPage::paper, device->GetHandle()));
+        other.Render(&ground);
+        page.Render(&blended);
+    };
+    const std::function<void(CPdfRC&)> ways[] = {
+        [&](CPdfRC& page) { ground.draw(page), blended.draw(page); },
+        [&](CPdfRC& page) { ground.draw(page), page.Render(&blended); },
+        [&](CPdfRC& page) { page.Render(&ground), blended.draw(page); },
+        [&](CPdfRC& page) { page.Render(&ground), page.Render(&blended); },
+        onOthers,
+        [&](CPdfRC& page) { page.Render(&nested); }};
+    for (const auto& draw : ways) {
+        Open();
+        CPdfRC context; // may be older than its page
+        context.SetPDFSettings(&settings);
+        ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
+        device->BeginPage(MixedPage::paper);
+        draw(context);
+        EXPECT_FALSE(context.HadError());
+        device->EndPage();
+        Close();
+        const auto seen = Look();
+        EXPECT_EQ(ColourAt(*seen, 100, 100), RGB(150, 220, 0)) << &draw - ways;
+        EXPECT_EQ(ColourAt(*seen, 52, 52), RGB(255, 255, 0)) << &draw - ways;
     }
-    EXPECT_FALSE(context.HadError());
-    device->EndPage();
-    Close();
-    EXPECT_EQ(ColourAt(*Look(), 100, 100), RGB(150, 220, 120));
 }
 
 TEST_F(Pages, AFileOpensWhereTheHostSaysInTheViewOfTheSettings) {
