@@ -177,9 +177,12 @@ bool CCompositeRC::IsFlattenedInOne() const {
            FindWay({none, counts}, *CurrentBrush(), *CurrentPen()).parts == ShapeWay::InOne;
 }
 
-// What becomes a picture is cut with the area, and other readers take long, too.
+// What becomes a picture is cut with the area, and other readers take long, too. Within another clip area it
+// is cut anyway, and sooner with both.
 bool CCompositeRC::ClipsLines() const {
-    return CurrentPen()->GetFill()->IsSolid() && !ShowsOverlaps(*CurrentPen());
+    const bool isPicture = HasPaperTexture() && GetDeviceTransparency() != Transparency::Alpha;
+    return CurrentPen()->GetFill()->IsSolid() && !ShowsOverlaps(*CurrentPen()) &&
+           (!isPicture || !GetStacks().clipAreas.IsEmpty());
 }
 
 // ---- Shapes

@@ -1966,14 +1966,20 @@ TEST_F(Pages, FieldsRunAsTheirPageDoes) {
     EXPECT_THAT(Source(), Not(HasSubstr("/R 30")));
 }
 
-// Traced in steps of pixels. Where it is flattened, cutting it would take minutes.
-TEST_F(Pages, ALineWithinATracedOutlineIsDrawnAtOnce) {
+// In steps of pixels
+T2DArrayPoint TraceSquare(int points) {
     const CSize   steps[] = {{50, 0}, {0, 50}, {-50, 0}, {0, -50}};
     T2DArrayPoint traced;
     CPoint        at(150'000, 20'000);
-    for (int i = 0; i < 19'200; ++i, at = at + steps[(i / 4800 + i % 2) % 4])
+    for (int i = 0; i < points; ++i, at = at + steps[(i / (points / 4) + i % 2) % 4])
         traced.push_back(at);
-    CLineStyleSolid line(14'000.);
+    return traced;
+}
+
+// Where it is flattened, cutting it would take minutes.
+TEST_F(Pages, ALineWithinATracedOutlineIsDrawnAtOnce) {
+    const T2DArrayPoint traced = TraceSquare(19'200);
+    CLineStyleSolid     line(14'000.);
     line.SetAlignInner();
     settings.pdfVersion = PDFSettings::Pdf13;
     for (const int opacity : {255, 120}) {
@@ -1986,6 +1992,25 @@ TEST_F(Pages, ALineWithinATracedOutlineIsDrawnAtOnce) {
         Publish(page);
         EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), opacity == 255 ? 0.05 : 1);
     }
+}
+
+// Its picture holds the page already, and each clip would be cut with the other.
+TEST_F(Pages, ALineWithinATracedOutlineHasOneClipOnTexturedPaper) {
+    const T2DArrayPoint traced = TraceSquare(4800);
+    CLineStyleSolid     line(4000.);
+    line.SetAlignInner();
+    CFillLinear paper;
+    paper.SetDefaultControls(traced.GetBBox());
+    Drawing page([&](CRenderContext& context) {
+        const CPenSession drawn(&context, CFillSolid::GetStockBlack(), &line);
+        context.PushPaperTexture(&paper, 0);
+        context.Polygon(traced);
+        context.PopPaperTexture();
+    });
+    settings.pdfVersion = PDFSettings::Pdf13;
+    Publish(page);
+    EXPECT_EQ(CountOf(Source(), " h W"), 1);
+    EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
 }
 
 // What was drawn before or around a Render cannot be flattened with what is drawn in it, or after it.
