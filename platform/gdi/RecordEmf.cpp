@@ -162,6 +162,8 @@ private:
             clipBox = rings.empty() ? nowhere : Common(clipBox, ToPixels(around));
             if (rings.empty()) // nothing is visible; players pass over an empty path
                 rings = {{{0, 0}, {1, 0}, {0, 0}}};
+            for (std::vector<CPoint>& ring : rings) // some readers close no polygon of a path
+                ring.push_back(ring.front());
             WriteMode(FillMode, *(written.modes[FillMode] = DWORD(region.rule)));
             Write(emf::BeginPath);
             WritePolygons(rings, true, false);

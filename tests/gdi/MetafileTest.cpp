@@ -204,6 +204,19 @@ TEST(Metafile, OutlinesEndWhereTheyBegin) {
     check(*TovixDC::FinishWmf(*older), TovixDC::wmf::PolyPolygon, 10, 4);
 }
 
+// Office suites showed half of a picture that was clipped to its frame.
+TEST(Metafile, TheRingsOfAClipEndWhereTheyBegin) {
+    const auto dc = TovixDC::RecordEmf(sceneFrame);
+    dc->IntersectClipRect({20, 20, 120, 90});
+    dc->PatBlt(0, 0, 200, 200, PATCOPY);
+    const HENHMETAFILE file = TovixDC::FinishEmf(*dc);
+    const auto         path =
+        std::ranges::find(file->records, TovixDC::emf::BeginPath, &TovixDC::Metafile::Record::type);
+    ASSERT_NE(path, file->records.end());
+    const BYTE* const first = &file->bytes[path[1].offset + 36];
+    EXPECT_TRUE(std::equal(first, first + 8, first + 4 * 8));
+}
+
 TEST(Metafile, WhatWindsTwiceRoundAPlaceIsFilledByEitherRule) {
     const CPoint overlapping[] = {{20, 20}, {160, 20}, {160, 160}, {90, 160},
                                   {90, 60}, {220, 60}, {220, 130}, {20, 130}};
