@@ -160,6 +160,12 @@ std::optional<CTime> TCFileName::GetModifiedTimeStamp() const {
     return status ? std::optional<CTime>(status->st_mtime) : std::nullopt;
 }
 
+// Writes that follow each other closely may have one time, but the file grows.
+uint64_t TCFileName::GetVersion() const {
+    const auto status = GetStatus(name);
+    return status ? status->st_mtim.tv_sec * 1'000'000'000ull + status->st_mtim.tv_nsec + status->st_size : 0;
+}
+
 bool TCFileName::Save(const void* data, size_t size) const try {
     CFile file(name, CFile::modeWrite | CFile::modeCreate);
     file.Write(data, size);

@@ -30,6 +30,7 @@ public:
     uint64_t             GetFileLength() const;
     int                  GetSize() const;
     std::optional<CTime> GetModifiedTimeStamp() const;
+    uint64_t             GetVersion() const; // another after each write, also within a second; 0: no file
 
     bool        Save(const void*, size_t) const;
     bool        Append(const CString& to) const; // its bytes to the end of another file

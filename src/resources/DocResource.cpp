@@ -59,6 +59,7 @@ DocResource& DocResource::operator=(const DocResource& other) {
     relativePath    = other.relativePath;
     originalPath    = other.originalPath;
     lastModified    = other.lastModified;
+    versionRead     = other.versionRead.load();
     embedded        = other.IsEmbedded();
     delayLoad       = other.GetDelayLoad();
     allocated       = other.IsAllocated();
@@ -71,10 +72,12 @@ DocResource& DocResource::operator=(const DocResource& other) {
     if (deleteFileOnDestruct && !fileName.IsEmpty()) {
         const TCFileName copy = fileName.GetUnique(fileName.GetExt());
         deleteFileOnDestruct  = TCFileName::CopyFile(fileName, copy, false); // else it is the other's
-        if (deleteFileOnDestruct)
-            fileName = copy;
-        else
+        if (deleteFileOnDestruct) {
+            fileName    = copy;
+            versionRead = 0;
+        } else {
             copy.DeleteFile();
+        }
     }
     return *this;
 }
@@ -250,6 +253,7 @@ bool DocResource::ReadFileAgain(bool embed) {
     const bool              deletes = std::exchange(deleteFileOnDestruct, false);
     const CPtr<DocResource> before  = embedded || embed ? Clone() : nullptr;
     const StoredBytes       bytes   = original;
+    const uint64_t          version = fileName.GetVersion(); // another program may still be writing
 
     bool loaded;
     if (embed) {
@@ -261,6 +265,7 @@ bool DocResource::ReadFileAgain(bool embed) {
 
     if (loaded) {
         lastModified = fileName.GetModifiedTimeStamp().value_or(0);
+        versionRead  = version;
     } else if (before && typeid(*before) == typeid(*this)) {
         *this = *before;
     } else {
@@ -274,13 +279,22 @@ bool DocResource::ReadFileAgain(bool embed) {
 }
 
 bool DocResource::NeedUpdate() const {
-    return IsLinked() &&
-           (fileName.GetModifiedTimeStamp().value_or(lastModified) != lastModified || !allocated);
+    if (embedded)
+        return false;
+    const uint64_t read = IsOfTheLibrary() ? versionRead.load() : 0; // a host's kind may note the time alone
+    const uint64_t now  = read ? fileName.GetVersion() : 0;
+    return !allocated || (now && now != read) ||
+           fileName.GetModifiedTimeStamp().value_or(lastModified) != lastModified;
+}
+
+void DocResource::SetModifiedTime(const CTime& time) {
+    lastModified = time;
+    versionRead  = 0;
 }
 
 void DocResource::UpdateLastModifiedTime() {
     const CTime now = std::time(nullptr);
-    lastModified    = embedded ? now : fileName.GetModifiedTimeStamp().value_or(now);
+    SetModifiedTime(embedded ? now : fileName.GetModifiedTimeStamp().value_or(now));
 }
 
 // ---- Its bytes
@@ -401,8 +415,9 @@ bool DocResource::LoadEmbedded(tagImportInfo* info) {
 }
 
 bool DocResource::FreeResource() {
-    allocated = false;
-    lockCount = 0;
+    allocated   = false;
+    lockCount   = 0;
+    versionRead = 0;
     FreeOriginal();
     return true;
 }
@@ -425,6 +440,8 @@ bool DocResource::LoadLinked(tagImportInfo* info) {
 }
 
 bool DocResource::LoadFromLink(tagImportInfo* info, TCRecursiveLock& lock) {
+    if (!allocated)
+        versionRead = fileName.GetVersion();
     if (allocated || (fileName.IsRegularFile() && LoadResource(info)))
         return true;
     if (const TCFileName moved = GetResolvedRelativePath();

@@ -97,7 +97,7 @@ public:
     bool         NeedUpdate() const;
 
     CTime GetLastModifiedTime() const { return lastModified; }
-    void  SetModifiedTime(const CTime& time) { lastModified = time; }
+    void  SetModifiedTime(const CTime&);
     void  UpdateLastModifiedTime();
 
     // Its file. Only a regular file counts as being there.
@@ -267,6 +267,8 @@ private:
 
     Kernel::CPtr<const T2DPolyDblCurve>              clipArea;
     std::vector<Kernel::CPtr<const T2DPolyDblCurve>> replacedAreas; // since the last SetClipArea
+
+    std::atomic<uint64_t> versionRead = 0; // of the linked file, from before it was read; 0: not known
 
     bool areaIsOfFile         = false; // and changes with it
     bool linkedWithData       = false; // a link that came with its bytes, and is saved so again

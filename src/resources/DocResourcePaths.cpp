@@ -34,6 +34,7 @@ void DocResource::UpdateFileName(const CString& name) {
     namedByDocument = namedByDocument && name == CString(fileName);
     fileName        = name;
     relativePath    = GetRelativePath();
+    versionRead     = 0;
 }
 
 // Others may be reading a name that stays.
@@ -44,6 +45,7 @@ void DocResource::FollowFile(const CString& found) {
     const bool byDocument = namedByDocument;
     SetFileName(found);
     namedByDocument = byDocument;
+    versionRead     = fileName.GetVersion();
 }
 
 CString DocResource::GetRelativePath() const {

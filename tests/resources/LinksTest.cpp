@@ -205,6 +205,30 @@ TEST_F(Links, ARewrittenFileIsReadAgainAndAMissingOneKeepsThePicture) {
     EXPECT_EQ(BytesOf(*picture), Get("a.png"));
 }
 
+TEST_F(Links, AChangeWithinTheSameSecondIsOne) {
+    struct Picture : BitmapResource {
+        std::function<void()> whileRead;
+        bool                  LoadResource(tagImportInfo* info) override {
+            const bool loaded = BitmapResource::LoadResource(info);
+            if (whileRead)
+                std::exchange(whileRead, nullptr)();
+            return loaded;
+        }
+    };
+    const auto goOnWriting = [&] { Run("touch -r a.png date; echo >> a.png; touch -r date a.png"); };
+    PutPhoto("a.png");
+    const auto picture = MakePtr<Picture>();
+    picture->LinkFile(Name("a.png"));
+    EXPECT_TRUE(picture->GetBitmap(true) && !picture->NeedUpdate());
+    goOnWriting();
+    EXPECT_TRUE(picture->NeedUpdate());
+    picture->whileRead = goOnWriting;
+    EXPECT_TRUE(picture->UpdateLinked() && picture->NeedUpdate());
+    EXPECT_TRUE(picture->UpdateLinked() && !picture->NeedUpdate());
+    goOnWriting();
+    EXPECT_TRUE(picture->LinkFile(Name("a.png")) && picture->LoadResource(nullptr) && !picture->NeedUpdate());
+}
+
 TEST_F(Links, DistributingKeepsNamesakesApart) {
     Run("mkdir x y");
     PutPhoto("x/a.png", 20, 20);
