@@ -27,9 +27,10 @@ private:
 //     ExportMetafile(recorder.GetMetaFile(), path);
 //
 // Shapes, text and bitmaps are recorded with their pen, brush and edge; so are world transforms, meshes, clip
-// areas, recolouring, layers and blend backgrounds. Other state is not. Windows metafiles arrive as what they
-// draw, text given by glyphs as outlines, and tiled borders and frames as pictures of the resolution that is
-// set by then. DrawBitmap with a path records nothing.
+// areas, recolouring, the layers of PushLayer and blend backgrounds. Other state is not, nor are the named
+// layers of BeginLayer: begin those around Play. Windows metafiles arrive as what they draw, text given by
+// glyphs as outlines, and tiled borders and frames as pictures of the resolution that is set by then.
+// DrawBitmap with a path records nothing.
 class TovixMetaFileRC : public CRenderContext {
 public:
     explicit TovixMetaFileRC(bool hostFlag = true);
