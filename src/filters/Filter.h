@@ -2,6 +2,7 @@
 
 #include "platform/common/Locks.h"
 #include "platform/icm/Transform.h"
+#include "platform/objects/Living.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/filters/ExportInfo.h"
 #include "src/filters/ImportInfo.h"
@@ -16,7 +17,7 @@ struct PSPTubeInfo;
 
 // One format of picture files: what it is called, what it can write, and how it is probed, loaded and saved.
 // All threads share a filter. Failures are answered, never thrown or shown. Import infos may be null.
-class Filter {
+class Filter : public Kernel::Mortal<Filter> {
 public:
     enum FilterType : int { NoFilter, ImportFilter, ExportFilter, ConvertFilter };
 

@@ -118,7 +118,7 @@ CPtr<DocResource> BitmapResource::DeepClone() const {
 
 void BitmapResource::AttachToManager(CGDIResourceManager* newManager) {
     const Change change(*this);
-    const bool   isMoved = manager != newManager;
+    const bool   isMoved = manager.HasEnded() || manager != newManager;
     DocResource::AttachToManager(newManager);
 
     // What it has decoded is in the colours of another document, or in none's.
@@ -183,7 +183,7 @@ bool BitmapResource::EmbedFile(const TCFileName& file, tagImportInfo* info) {
 bool BitmapResource::LinkFile(const TCFileName& file) {
     const Change change(*this);
     ForgetFile(file);
-    const Filter* const filter = importFilter ? importFilter : FindImportFilter(file.GetExt());
+    const Filter* const filter = importFilter ? GetImportFilter() : FindImportFilter(file.GetExt());
     mayAsk = filter && filter->IsVector(); // whose settings only the first load can ask for
     return DocResource::LinkFile(file);
 }

@@ -107,11 +107,21 @@ bool DocResource::IsEqual(const DocResource& other, TCIsEqualFlag::Type flags) c
 }
 
 void DocResource::AttachToManager(CGDIResourceManager* newManager) {
-    const bool changes = manager && manager != newManager;
+    const bool changes = manager.HasEnded() || (manager && manager != newManager);
     manager            = newManager;
     if ((changes || !original.GetTicket()) && !original.MoveTo(GetCloakroom(), fileName.GetExt()))
         TCAssertFailed("DocResource::AttachToManager() - Failed to banish resource to cloakroom", "TovixGDI",
                        __FILE__, __LINE__);
+}
+
+DocResource::ImportFilter& DocResource::ImportFilter::operator=(Filter* given) {
+    filter    = given;
+    itsFormat = given ? given->GetGuid() : GUID();
+    return *this;
+}
+
+DocResource::ImportFilter::operator Filter*() const {
+    return filter.HasEnded() ? FindImportFilter(itsFormat) : static_cast<Filter*>(filter);
 }
 
 void DocResource::SetImportFilter(Filter* filter) {
@@ -122,9 +132,10 @@ void DocResource::SetImportFilter(Filter* filter) {
 // Every load comes here and to TakeFileArea, while other threads may be reading: what is so already is not
 // written.
 void DocResource::SetFormat(const GUID& value) {
-    if (format != value)
+    const bool changes = format != value;
+    if (changes)
         format = value;
-    if (Filter* const filter = FindImportFilter(value); filter != importFilter)
+    if (Filter* const filter = FindImportFilter(value); changes || filter != importFilter)
         importFilter = filter;
 }
 

@@ -233,12 +233,24 @@ protected:
     // Held while it loads, but never across a question to the host
     mutable TCCriticalSection loadLock;
 
-    CGDIResourceManager* manager;
-    Filter*              importFilter = nullptr;
-    GUID                 format;
-    StoredBytes          original;
-    TCFileName           fileName, relativePath, originalPath;
-    CTime                lastModified;
+    // One that has ended is the present filter of its format, for a host may make its filters anew.
+    class ImportFilter {
+    public:
+        ImportFilter& operator=(Filter*);
+                      operator Filter*() const;
+        Filter*       operator->() const { return *this; }
+
+    private:
+        Kernel::Living<Filter> filter;
+        GUID                   itsFormat;
+    };
+
+    Kernel::Living<CGDIResourceManager> manager; // hosts ask GetManager()
+    ImportFilter                        importFilter;
+    GUID                                format;
+    StoredBytes                         original;
+    TCFileName                          fileName, relativePath, originalPath;
+    CTime                               lastModified;
 
     std::atomic<bool> embedded = true, delayLoad = true, allocated = false;
     std::atomic<int>  lockCount = 0;

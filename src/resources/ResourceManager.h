@@ -2,6 +2,7 @@
 
 #include "platform/objects/Cloakroom.h"
 #include "platform/objects/FileName.h"
+#include "platform/objects/Living.h"
 #include "src/filters/ImportInfo.h"
 
 // The host's
@@ -16,16 +17,19 @@ namespace TovixGDI {
 class CColour;
 class DocResource;
 
-// What the resources of one document know of it. A host derives its own, which must outlive them. Resources
-// ask for the colour manager and search silently on whichever thread draws them.
-class CGDIResourceManager {
+// What the resources of one document know of it. A host derives its own; resources that outlive it have none.
+// Move it only while none of them is drawn. Resources ask for the colour manager and search silently on
+// whichever thread draws them.
+class CGDIResourceManager : public Kernel::Mortal<CGDIResourceManager> {
 public:
     using Remapper = CColour* (*)(const CColour*, void* user);
 
     explicit CGDIResourceManager(CDocument* owner = nullptr) : document(owner) {}
-    CGDIResourceManager(const CGDIResourceManager&)            = default;
-    CGDIResourceManager& operator=(const CGDIResourceManager&) = default;
-    virtual ~CGDIResourceManager()                             = default;
+    CGDIResourceManager(const CGDIResourceManager&)                = default;
+    CGDIResourceManager(CGDIResourceManager&&) noexcept            = default;
+    CGDIResourceManager& operator=(const CGDIResourceManager&)     = default;
+    CGDIResourceManager& operator=(CGDIResourceManager&&) noexcept = default;
+    virtual ~CGDIResourceManager()                                 = default;
 
     CDocument* GetDocument() const { return document; }
 
@@ -39,7 +43,7 @@ public:
     Kernel::CPtr<TCCloakroom> GetCloakroom() const { return cloakroom; }
     void                      SetCloakroom(Kernel::CPtr<TCCloakroom> room) { cloakroom = std::move(room); }
 
-    // For the colours of the library's own metafiles
+    // For the colours of the library's own metafiles.
     void SetTMFRemapper(Remapper, void* user);
     void GetTMFRemapper(Remapper&, void*& user) const;
 

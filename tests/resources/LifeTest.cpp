@@ -362,6 +362,41 @@ TEST_F(Life, WithoutFiltersTheOnlyCopyStays) {
     EXPECT_EQ(Distance(picture.GetBitmap(true), Photo(40, 30)), 0);
 }
 
+TEST_F(Life, APictureOutlastsItsDocumentAndItsFilter) {
+    struct Room : TCCloakroom {
+        CPtr<Kernel::ITicket> Store(const Kernel::RefRawData* bytes, const CString& name) override {
+            ++stored;
+            return TCCloakroom::Store(bytes, name);
+        }
+        int stored = 0;
+    };
+    PutPhoto("a.png");
+    std::vector<CGDIResourceManager> documents(1);
+    documents[0].SetCloakroom(MakePtr<TCCloakroom>());
+    const auto picture = filters.Import(&documents[0], Name("a.png"), true);
+    ASSERT_TRUE(picture);
+    const auto pasted = picture->Clone();
+    documents.emplace_back(); // the first has moved
+    for (const auto& one : {picture, pasted})
+        EXPECT_EQ(one->GetManager(), &documents[0]);
+    documents.clear();
+    for (const auto& one : {picture, pasted})
+        EXPECT_EQ(one->GetManager(), nullptr);
+    const auto room = MakePtr<Room>();
+    document.SetCloakroom(room);
+    pasted->AttachToManager(&document);
+    EXPECT_EQ(room->stored, 1);
+
+    const GUID format = picture->GetFormat();
+    filters.RemoveImportFilter(format);
+    EXPECT_EQ(picture->GetImportFilter(), nullptr);
+    EXPECT_EQ(picture->GetType(), DocResource::RasterType);
+    EXPECT_LE(Distance(Draw(dynamic_cast<BitmapResource&>(*picture), {320, 240}), Photo(320, 240)), 2);
+    PNGRegisterFilters(&filters); // as for another language
+    EXPECT_TRUE(picture->GetImportFilter());
+    EXPECT_EQ(picture->GetImportFilter(), filters.ImportFilterFromGuid(format));
+}
+
 TEST_F(Life, AnEmbeddedPictureOutlastsItsFile) {
     PutPhoto("a.png");
     const auto     file    = Get("a.png");
