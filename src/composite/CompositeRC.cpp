@@ -106,6 +106,7 @@ void CCompositeRC::StartGo() {
 }
 
 void CCompositeRC::Render(CRenderer* page) {
+    TellNewDevice();
     StartGo();
     renderer   = page;
     pageStart  = PageStart(*this, GetViewTransform()); // its device's clip areas are in device space

@@ -396,10 +396,12 @@ PlatedPicture CCompositeRC::MakeOnPlates(const PlatePasses& passes, const Making
     const auto makeThrough = [&](const CDrawMode* mode) {
         if (!mode)
             return make();
+        const CDrawMode* const told = GetDevice()->GetDrawMode(); // without Render, not what is pushed
         PushDrawMode(mode);
         const AtScopeEnd pop([&, outer = std::exchange(passMode, mode)] {
             passMode = outer;
             PopDrawMode();
+            GetDevice()->SetDrawMode(told);
         });
         return make();
     };

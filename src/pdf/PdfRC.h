@@ -15,7 +15,9 @@ namespace TovixGDI {
 //     context.Render(&page);
 //     PDF_end_page_ext(handle, "");
 //
-// Ask HadError after each page: the next one forgets it. For an output in inks the colour order is Cmyk.
+// Ask HadError after each page: the next one forgets it. For an output in inks the colour order is Cmyk. If a
+// context outlives its document, call Destroy before that ends, also if it is to draw the next one. That
+// forgets what was pushed.
 //
 // Text stays text where it has a line of a kind that PDF lacks, one beside its letters for example. Its font
 // is embedded then, and that line lies over all letters; elsewhere each letter lies over the line of the one

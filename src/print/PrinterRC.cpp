@@ -292,6 +292,7 @@ void CPrinterRC::Render(CRenderer* given) {
     if (!TC_VERIFY(given && GetPrinterDevice() && !renderer))
         return;
     const AtScopeEnd forget([&] { renderer = nullptr; });
+    TellNewDevice();
     renderer  = given;
     pageStart = PageStart(*this);
     hasMarks  = false;

@@ -38,7 +38,26 @@ void CRenderContextStack::TellDevice(Setter setter, const Values&... values) {
 bool CRenderContextStack::Create(std::unique_ptr<CDevice> newDevice) {
     device = std::move(newDevice);
     TellDevice(&CDevice::SetColourTransform, colourTransform.get());
+    isDeviceNew = initialised;
     return true;
+}
+
+// The next page: what was pushed for all of them stays in force.
+void CRenderContextStack::TellNewDevice() {
+    if (!std::exchange(isDeviceNew, false))
+        return;
+    const auto tell = [&](const auto& stack, auto setter) {
+        if (stack.CanPop()) // else the host may have told the device itself
+            TellDevice(setter, stack.Top());
+    };
+    if (const PaperTexture& paper = stacks.paperTextures.Top(); stacks.paperTextures.CanPop())
+        TellDevice(&CDevice::SetPaperTexture, paper.fill, paper.flag);
+    tell(stacks.fonts, &CDevice::SetFont);
+    tell(stacks.reColours, &CDevice::SetReColour);
+    tell(stacks.shades, &CDevice::SetShade);
+    tell(stacks.drawModes, &CDevice::SetDrawMode);
+    tell(stacks.colourAttributes, &CDevice::SetColourAttributes);
+    tell(stacks.transparencyAttributes, &CDevice::SetTransparencyAttributes);
 }
 
 void CRenderContextStack::Init() {

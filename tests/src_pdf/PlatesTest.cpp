@@ -794,6 +794,45 @@ TEST_F(PdfPlates, ANegativeHasBlackPaper) {
     }
 }
 
+// One context for a document: what is pushed once, on the first page, holds for all.
+TEST_F(PdfPlates, WhatIsPushedStaysInForceOnTheNextPage) {
+    const CDrawModeInvert  negative;
+    const CDrawModeSepCMYK plate(CDrawModeSepCMYK::SepMagenta);
+    const CCMYKColour      green(MakeKymc(0, 200, 0, 200));
+    CCMYKColour            pink(MakeKymc(0, 200, 100, 0), u"Pink");
+    pink.SetIsSpotColour(true);
+    Drawing                                    page([&](CRenderContext& context) {
+        const CBrushSession half(&context, &pink, 120);
+        context.Ellipse(Points(20, 20, 200, 200));
+    });
+    const std::function<void(CRenderContext&)> pushes[] = {
+        [&](CRenderContext& context) { context.PushDrawMode(&negative); },
+        [&](CRenderContext& context) { context.PushDrawMode(&plate); },
+        [&](CRenderContext& context) { context.PushReColour(&green); },
+        [](CRenderContext& context) { context.PushShade(60); }};
+    for (const int version : {PDFSettings::Pdf17, PDFSettings::Pdf13})
+        for (const auto& push : pushes) {
+            settings.pdfVersion = version;
+            Open();
+            CPdfRC context(RC_ColourOrder::Cmyk);
+            context.SetPDFSettings(&settings);
+            for (const bool first : {true, false}) {
+                device->BeginPage(MixedPage::paper);
+                ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
+                first ? push(context) : void();
+                context.Render(&page);
+                EXPECT_FALSE(context.HadError());
+                device->EndPage();
+            }
+            context.Destroy();
+            Close();
+            const auto see = [&](int number) {
+                return Ask(FormatA("pdftoppm -r 36 -f %d -l %d %%s | md5sum", number, number));
+            };
+            EXPECT_EQ(see(2), see(1)) << version << ", " << &push - pushes;
+        }
+}
+
 TEST_F(PdfPlates, ARecordedPageLooksThroughADrawModeAsAnyOther) {
     const auto colours = MakePtr<CLtBitmap>(CSize(8, 8), 24), greys = MakePtr<CLtBitmap>(CSize(8, 8), 8);
     colours->Clear(RGB(60, 160, 220));
