@@ -291,7 +291,13 @@ void CPrinterRC::WarnOfLostGround() const {
 void CPrinterRC::Render(CRenderer* given) {
     if (!TC_VERIFY(given && GetPrinterDevice() && !renderer))
         return;
-    const AtScopeEnd forget([&] { renderer = nullptr; });
+    auto             direct = std::make_unique<CPrinterRCModeDraw>(*this);
+    const AtScopeEnd forget([&] { // what is drawn directly next is none of this page's objects, and prints
+        renderer   = nullptr;
+        *page      = {};
+        mode       = std::move(direct);
+        modeOption = ModeDraw;
+    });
     TellNewDevice();
     renderer  = given;
     pageStart = PageStart(*this);

@@ -559,6 +559,30 @@ TEST(PrinterRC, AHostLeadsObjectsIntoABitmapOfItsOwn) {
     }
 }
 
+TEST(PrinterRC, WhatIsDrawnAfterAPageAndAResetIsPrinted) {
+    MixedPage rendered, direct;
+    for (int i = 0; i < 3; ++i) {
+        rendered.AddBox({500 * i, 20, 500 * i + 90, 90}, RGB(200, 0, 0), 128); // two lie beside the page
+        direct.AddOval({20, 20 + 80 * i, 90, 90 + 80 * i}, RGB(0, 0, 200));
+    }
+    for (const std::string how : {"plain", "as a bitmap", "aborted"}) {
+        Drawn    page([&](CRenderContext& context) {
+            rendered.Render(&context);
+            how == "aborted" ? context.Abort() : void();
+        });
+        PrintJob job;
+        job.context.SetAllAsBitmap(how == "as a bitmap");
+        job.context.StartPage();
+        job.context.Render(&page);
+        job.context.Reset();
+        job.context.EndPage();
+        job.context.StartPage();
+        direct.Render(&job.context);
+        ASSERT_TRUE(job.context.EndPage() > 0 && job.context.EndDoc() > 0);
+        EXPECT_LE(WrongPixels(*Ghostscript(job.Path(), 72, 2), *direct.DrawInContext()), 0.05) << how;
+    }
+}
+
 int CountPictures(const PrintJob& job) {
     const std::string text = job.Text();
     return CountOf(text.substr(text.find("%%Page:")), "picture ");
