@@ -1,5 +1,6 @@
 #include "platform/common/CryptoObject.h"
 
+#include "platform/base/PerThread.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 
@@ -8,8 +9,8 @@
 #include <random>
 
 TCCryptoObject::TCCryptoObject() {
-    thread_local std::random_device source;
-    id = std::bit_cast<GUID>(std::array<uint32_t, 4>{source(), source(), source(), source()});
+    auto& source = PerThread<std::random_device>();
+    id           = std::bit_cast<GUID>(std::array<uint32_t, 4>{source(), source(), source(), source()});
 }
 
 TCCryptoObject& TCCryptoObject::operator=(const TCCryptoObject& other) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/base/PerThread.h"
 #include "platform/geometry/Polygon.h"
 
 #include <array>
@@ -36,10 +37,7 @@ private:
         size_t           count = 0;
     };
 
-    static Spares& GetSpares() {
-        thread_local Spares spares;
-        return spares;
-    }
+    static Spares& GetSpares() { return PerThread<Spares>(); }
 
     // False: too large to be kept
     template <class Element>

@@ -1,21 +1,20 @@
 #include "platform/objects/ReadRequest.h"
 
+#include "platform/base/PerThread.h"
 #include "platform/objects/FileHead.h"
 
 #include <atomic>
 #include <utility>
 
-static thread_local ReadRequest::Helpers helpers;
-
 ReadRequest::ReadRequest(const CString& given) : subject(given), outer(std::exchange(innermost, this)) {
     static std::atomic<unsigned> count;
     if (!outer) {
-        knownCause = nullptr;
-        helpers    = {++count, 0, {}};
+        knownCause           = nullptr;
+        PerThread<Helpers>() = {++count, 0, {}};
     }
 }
 
-ReadRequest::Helpers* ReadRequest::GetHelpers() { return innermost ? &helpers : nullptr; }
+ReadRequest::Helpers* ReadRequest::GetHelpers() { return innermost ? &PerThread<Helpers>() : nullptr; }
 
 std::nullptr_t ReadRequest::Refuse(const CString& name, const std::string& cause) const {
     if (!outer)

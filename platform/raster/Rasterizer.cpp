@@ -1,5 +1,6 @@
 #include "platform/raster/Rasterizer.h"
 
+#include "platform/base/PerThread.h"
 #include "platform/base/Processor.h"
 #include "platform/raster/Cells.h"
 #include "platform/raster/Coverage.h"
@@ -53,8 +54,7 @@ struct Scratch {
 class ScratchLoan {
 public:
     ScratchLoan() {
-        thread_local Scratch outermost;
-        for (scratch = &outermost; scratch->busy; scratch = scratch->inner.get())
+        for (scratch = &PerThread<Scratch>(); scratch->busy; scratch = scratch->inner.get())
             if (!scratch->inner)
                 scratch->inner = std::make_unique<Scratch>();
         scratch->busy = true;

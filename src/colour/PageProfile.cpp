@@ -1,5 +1,6 @@
 #include "src/colour/PageProfile.h"
 
+#include "platform/base/PerThread.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/GDIColourTransform.h"
 
@@ -31,7 +32,7 @@ bool ShowsAsSrgb(const HPROFILE& profile) {
 
 // Files without a profile are taken for sRGB, and small web pictures would grow.
 HPROFILE UnlessSrgb(const HPROFILE& profile) {
-    thread_local std::pair<HPROFILE, bool> last; // pages are asked for often
+    auto& last = PerThread<std::pair<HPROFILE, bool>>(); // pages are asked for often
     if (last.first != profile)
         last = {profile, ShowsAsSrgb(profile)};
     return last.second ? nullptr : profile;

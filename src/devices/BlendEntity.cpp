@@ -1,5 +1,6 @@
 #include "src/devices/BlendEntity.h"
 
+#include "platform/base/PerThread.h"
 #include "platform/common/Bands.h"
 #include "platform/pixels/PixelServices.h"
 #include "platform/raster/CoverPlane.h"
@@ -44,7 +45,8 @@ public:
 
     void Paint(std::span<const CoverSpan> spans) {
         if (sharpClip && !LieInside(spans, *sharpClip)) {
-            thread_local Coverage clipped;
+            struct Clipped : Coverage {};
+            Coverage& clipped = PerThread<Clipped>();
             clipped.AssignIntersection(spans, *sharpClip);
             spans = clipped.GetSpans();
         }

@@ -1,5 +1,6 @@
 #include "src/rendertarget/RenderTargetRasterizer.h"
 
+#include "platform/base/PerThread.h"
 #include "platform/common/Bands.h"
 #include "platform/raster/CoverPlane.h"
 #include "platform/raster/Coverage.h"
@@ -29,7 +30,8 @@ public:
 
     void Paint(std::span<const CoverSpan> spans) {
         if (renderer.clip.area) {
-            thread_local Coverage clipped;
+            struct Clipped : Coverage {};
+            Coverage& clipped = PerThread<Clipped>();
             clipped.AssignIntersection(spans, *renderer.clip.area);
             spans = clipped.GetSpans();
         }

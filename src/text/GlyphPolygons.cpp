@@ -1,5 +1,6 @@
 #include "src/text/GlyphPolygons.h"
 
+#include "platform/base/PerThread.h"
 #include "platform/fonts/EmbeddedFont.h"
 #include "platform/raster/Rasterizer.h"
 #include "src/text/TextLayout.h"
@@ -175,10 +176,7 @@ TextCovers GlyphPolygons::Render(const TextRun& run, std::span<const T2DArrayPoi
     return {text, box};
 }
 
-RecentGlyphPolygons& RecentGlyphPolygons::OfThread() {
-    thread_local RecentGlyphPolygons recent;
-    return recent;
-}
+RecentGlyphPolygons& RecentGlyphPolygons::OfThread() { return PerThread<RecentGlyphPolygons>(); }
 
 GlyphPolygons& RecentGlyphPolygons::Get(const LOGFONTW& font, double flatness) {
     if (const uint64_t now = TovixFonts::GetEmbeddings(); now != embeddings) {

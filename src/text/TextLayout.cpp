@@ -1,5 +1,6 @@
 #include "src/text/TextLayout.h"
 
+#include "platform/base/PerThread.h"
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
 #include "platform/base/TextIds.h"
@@ -28,9 +29,9 @@ const TovixFonts::FontSize& FindSize(const LOGFONTW& font) {
         LOGFONTW             font;
         TovixFonts::FontSize size;
     };
-    constexpr size_t                mostKept = 8;
-    thread_local std::vector<Known> last;
-    thread_local uint64_t           embeddings = 0;
+    constexpr size_t      mostKept   = 8;
+    std::vector<Known>&   last       = PerThread<std::vector<Known>>();
+    thread_local uint64_t embeddings = 0;
     if (const uint64_t now = TovixFonts::GetEmbeddings(); now != embeddings || last.size() > mostKept) {
         last.clear();
         embeddings = now;

@@ -1,5 +1,7 @@
 #include "src/devices/BitmapRC.h"
 #include "src/render/DrawingSessions.h"
+#include "tests/support/MixedPage.h"
+#include "tests/support/PageMeasure.h"
 
 #include <gtest/gtest.h>
 
@@ -22,6 +24,26 @@ namespace {
         }).detach();
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     std::exit(0);
+}
+
+// As a document of static life does when it saves its preview in its destructor
+[[noreturn]] void DrawWhenMainHasEnded() {
+    static struct Document {
+        test::MixedPage             page  = test::MixedPage::Make();
+        const Kernel::CPtr<CBitmap> shown = page.DrawInContext();
+
+        ~Document() {
+            for (const auto& late : {page.DrawInContext(), page.DrawInTarget()})
+                if (test::WrongPixels(*late, *shown) > 0.05)
+                    _exit(1);
+        }
+    } document;
+    std::exit(0);
+}
+
+TEST(ProcessEnd, LeavesDrawingToStaticObjects) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(DrawWhenMainHasEnded(), testing::ExitedWithCode(0), "");
 }
 
 TEST(ProcessEnd, DoesNoHarmToWhatStillDraws) {

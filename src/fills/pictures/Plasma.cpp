@@ -1,9 +1,11 @@
 #include "src/fills/pictures/Plasma.h"
 
+#include "platform/base/PerThread.h"
 #include "platform/common/Values.h"
 #include "src/bitmaps/Bitmap.h"
 
 #include <algorithm>
+#include <array>
 
 namespace TovixGDI {
 
@@ -119,9 +121,9 @@ std::shared_ptr<const std::vector<BYTE>> GetPlasma(const PlasmaSettings& setting
         int                                      side = 0;
         std::shared_ptr<const std::vector<BYTE>> map;
     };
-    thread_local Remembered remembered[2]; // a fill and a transparency often come together
+    using Both = std::array<Remembered, 2>; // a fill and a transparency often come together
 
-    Remembered& last = remembered[scaled];
+    Remembered& last = PerThread<Both>()[scaled];
     if (last.side == side && last.settings == settings)
         return last.map;
     auto map =
