@@ -100,7 +100,9 @@ void CCompositeRC::StartGo() {
     const int number = GetDevice() ? GetCompositeDevice()->GetPageNumber() : 0;
     goCovers         = GetCoverage().size();
     flatParts.clear();
-    flattened = 0;
+    flattened    = 0;
+    renderedPage = -1;
+    drawnBefore  = 0;
     if (std::exchange(pageNumber, number) != number || number == 0)
         pageCovers = goCovers;
 }
@@ -108,19 +110,40 @@ void CCompositeRC::StartGo() {
 void CCompositeRC::Render(CRenderer* page) {
     TellNewDevice();
     StartGo();
-    renderer   = page;
-    pageStart  = PageStart(*this, GetViewTransform()); // its device's clip areas are in device space
-    pageBlends = false;
-    isAlone    = GetDevice() && GetCompositeDevice()->IsPageBlank();
-    const AtScopeEnd ended([this] { isAlone = false; }); // also for the rest of a page around it
+    renderer    = page;
+    pageStart   = PageStart(*this, GetViewTransform()); // its device's clip areas are in device space
+    pageBlends  = false;
+    isRendering = hasRendered = true;
+    isAlone                   = GetDevice() && GetCompositeDevice()->IsPageBlank();
+    bool             whole    = false;
+    const AtScopeEnd ended([&] { // also for the rest of a page around it
+        isRendering = isAlone = false;
+        renderedPage          = whole && GetDevice() ? GetCompositeDevice()->GetPageNumber() : -1;
+    });
     DrawInColourSpace(*this, GetSettingsInForce(), [&] {
         if (GetDevice())
             GetCompositeDevice()->PaintPaper();
         CCoverageRC::Render(page);
     });
+    whole = !AbortDraw();
 }
 
+// What comes after it on the same page, the renderer does not know.
+bool CCompositeRC::IsAfterRender() const {
+    return !isRendering && GetDevice() && GetCompositeDevice()->GetPageNumber() == renderedPage;
+}
+
+void CCompositeRC::Reset() {
+    drawnBefore = GetDrawnBefore() + (IsAfterRender() ? GetObjectCount() : 0);
+    CCoverageRC::Reset();
+}
+
+DWORD CCompositeRC::GetDrawnBefore() const { return IsAfterRender() ? drawnBefore : 0; }
+
 void CCompositeRC::RenderContents(CRenderContext* target) {
+    const AtScopeEnd count([&] { // a host may also have it drawn into a bitmap of its own
+        drawnByRenderer = target && target->GetRCFlag(RC_Flags::Flattening) ? target->GetObjectCount() : -1;
+    });
     if (!renderer || !TC_VERIFY(target))
         return;
     if (!passMode)

@@ -52,9 +52,9 @@ public:
 
     // ---- Pages
 
-    void Render(CRenderer*) override;
-    virtual void
-    RenderContents(CRenderContext*); // the page of the last Render, whose renderer must still live
+    void         Render(CRenderer*) override;
+    void         Reset() override;
+    virtual void RenderContents(CRenderContext*); // the page of the last Render, if its renderer still lives
 
     void PushBrush(const CGDIBrush*) override;
     void PushPen(const CGDIPen*) override;
@@ -258,6 +258,8 @@ private:
     bool                    MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
     Kernel::CPtr<CBitmap>   Flatten(const CRect&, double dpi, const Drawing& mask);
     void                    NotePlates(bool needed);
+    bool                    IsAfterRender() const;
+    DWORD                   GetDrawnBefore() const; // on this page, before the last Reset
     PlatePasses             PlanPasses();
     PlatedPicture           MakeOnPlates(const PlatePasses&, const Making&);
     void                    FlattenAhead(const CRect& onDevice);
@@ -276,20 +278,23 @@ private:
     void DrawWithConversions(const Picture&);
     void DrawDirectly(const CBitmap*, const CRect&, const CColour* recolour, const IPictureResource*);
 
-    std::vector<bool>        clipsOnDevice;         // of each clip: has the device been given it?
-    CRenderer*               renderer    = nullptr; // of the last Render
-    bool                     isAlone     = false;   // it is running, and nothing else lies on the page
-    const CompositeSettings* pdfSettings = nullptr;
-    PageStart                pageStart;
-    int                      pageNumber = 0;
-    size_t                   pageCovers = 0, goCovers = 0; // the coverage from before this page, and this go
-    bool                     pageBlends  = false;          // a blend mode has been pushed since
-    bool                     needsPlates = false;          // a spot or registration colour was ever pushed
-    const CDrawMode*         passMode    = nullptr;        // of the pass that is being drawn
-    std::optional<Raster>    band;                         // of the picture that is being made in bands
-    FlatParts                flatParts;                    // made ahead
-    int                      flattened = 0;                // shapes of this go
-    InkPictureLog            inkPictures;
+    std::vector<bool>         clipsOnDevice;       // of each clip: has the device been given it?
+    Kernel::Living<CRenderer> renderer;            // of the last Render
+    bool                      hasRendered = false; // ever
+    bool                      isRendering = false; // it has not ended
+    bool                      isAlone     = false; // nor does anything else lie on the page
+    const CompositeSettings*  pdfSettings = nullptr;
+    PageStart                 pageStart;
+    int                       pageNumber = 0, renderedPage = -1; // whole; -1: none since Create
+    DWORD                     drawnBefore = 0, drawnByRenderer = 0;
+    size_t                    pageCovers = 0, goCovers = 0; // the coverage from before this page, and this go
+    bool                      pageBlends  = false;          // a blend mode has been pushed since
+    bool                      needsPlates = false;          // a spot or registration colour was ever pushed
+    const CDrawMode*          passMode    = nullptr;        // of the pass that is being drawn
+    std::optional<Raster>     band;                         // of the picture that is being made in bands
+    FlatParts                 flatParts;                    // made ahead
+    int                       flattened = 0;                // shapes of this go
+    InkPictureLog             inkPictures;
 };
 
 } // namespace TovixGDI

@@ -335,8 +335,8 @@ void CCompositeRC::FlattenAhead(const CRect& onDevice) {
 // None: it is to be flattened by itself.
 auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
     constexpr int fewShapes = 8, untilNextTrial = 256;
-    if (!renderer || pageBlends || goCovers > pageCovers || IsNegative(CurrentDrawMode()) ||
-        ++flattened <= fewShapes)
+    if (!renderer || GetDrawnBefore() > 0 || pageBlends || goCovers > pageCovers ||
+        IsNegative(CurrentDrawMode()) || ++flattened <= fewShapes)
         return std::nullopt;
     CRect       onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
     const CRect shown    = GetShownArea(); // beyond which nothing is made ahead
@@ -419,7 +419,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
         whiteBackground && !pageBlends && !withHoles ? static_cast<CBitmapRC&>(onPaper) : onNothing;
     if (!CreateOver(context, rect, dpi))
         return nullptr;
-    if (!renderer) { // blank paper would take the place of the object, and of all below it
+    if (!hasRendered) { // blank paper would take the place of the object, and of all below it
         TCTraceError("What this output cannot blend is drawn within Render only, which draws the page again");
         OnError(RcError::DrawingFailed);
         return nullptr;
@@ -429,8 +429,18 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
     if (negative) // it is that of the finished picture
         context.PushDrawMode(nullptr);
     context.SetRCFlag(RC_Flags::Flattening, true);
-    context.SetTruncateDrawCount(GetObjectCount()); // the present object has been counted
-    RenderContents(&context);
+    const DWORD count = GetDrawnBefore() + GetObjectCount(); // the present object has been counted
+    context.SetTruncateDrawCount(count);
+    drawnByRenderer = -1;
+    RenderContents(&context); // which may be the host's, and know more than the renderer
+    const DWORD drawn = context.GetObjectCount();
+    // A host that draws the page itself may draw more on it, too, but a renderer that has ended draws
+    // nothing.
+    if (!isRendering && drawn == drawnByRenderer && drawn < (IsAfterRender() ? count : 1) &&
+        !context.HadError() && !AbortDraw()) {
+        OutputWarning(LoadLocalisedString(TextId::LateObject));
+        return nullptr;
+    }
 
     if (whiteBackground)
         onNothing.BlendToWhite();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/objects/Living.h"
 #include "src/attributes/Pictures.h"
 #include "src/render/RenderContextSurface.h"
 
@@ -22,7 +23,7 @@ class COutlineGenerator;
 struct TextRun;
 
 // The host's drawing of a page
-class CRenderer {
+class CRenderer : public Kernel::Mortal<CRenderer> {
 public:
     virtual ~CRenderer() = default;
 

@@ -531,6 +531,69 @@ TEST_F(Pages, WhatIsRenderedNextLeavesThePageAsItWas) {
     }
 }
 
+TEST_F(Pages, AStampThatComesAfterAFlattenedPageIsLeftOutAndTold) {
+    settings.pdfVersion = PDFSettings::Pdf13;
+    const auto box      = [](CRenderContext& on, const CRect& rect, COLORREF colour, BYTE opacity) {
+        const CBrushSession brush(&on, colour, opacity);
+        on.Rectangle(rect);
+    };
+    for (const auto& [lives, reset] : {std::pair(true, false), {true, true}, {false, false}}) {
+        Open();
+        device->BeginPage(MixedPage::paper);
+        CPdfRC context;
+        context.SetPDFSettings(&settings);
+        ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
+        auto page = std::make_unique<Drawing>([&](CRenderContext& on) {
+            box(on, Points(0, 0, 300, 200), RGB(250, 220, 0), 255);
+            box(on, Points(50, 120, 100, 180), RGB(0, 0, 0), 128);
+        });
+        context.Render(page.get());
+        if (!lives)
+            page = nullptr;
+        if (reset)
+            context.Reset();
+        box(context, Points(50, 50, 100, 150), RGB(200, 0, 0), 120);
+        box(context, Points(150, 50, 200, 100), RGB(0, 0, 200), 255);
+        EXPECT_FALSE(context.HadError());
+        EXPECT_EQ(context.GetPDFDevice()->GetOutputWarnings().size(), 1u);
+        device->EndPage();
+        Close();
+        const auto seen = Look();
+        EXPECT_EQ(ColourAt(*seen, 75, 75), RGB(250, 220, 0)) << lives;
+        EXPECT_LT(BYTE(ColourAt(*seen, 75, 140)), 130) << lives;
+        EXPECT_EQ(ColourAt(*seen, 175, 75), RGB(0, 0, 200)) << lives;
+    }
+}
+
+// As the second page of a host that draws only its first through Render
+TEST_F(Pages, OneThatIsDrawnDirectlyIsFlattenedByTheRendererOfTheLast) {
+    settings.pdfVersion = PDFSettings::Pdf13;
+    Drawing page([](CRenderContext& on) {
+        for (const BYTE opacity : {200, 120, 40}) {
+            const CBrushSession brush(&on, RGB(200, 0, 0), opacity);
+            on.Rectangle(Points(opacity, 50, opacity + 40, 100));
+        }
+    });
+    Open();
+    CPdfRC context;
+    context.SetPDFSettings(&settings);
+    for (const bool first : {true, false}) {
+        device->BeginPage(MixedPage::paper);
+        ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
+        const CBrushSession black(&context, RGB(0, 0, 0));
+        context.Rectangle(Points(0, 0, 300, 20)); // a letterhead
+        first ? context.Render(&page) : page.Render(&context);
+        EXPECT_EQ(context.GetPDFDevice()->GetOutputWarnings().size(), 0u);
+        device->EndPage();
+    }
+    context.Destroy();
+    Close();
+    const auto see = [&](int number) {
+        return Ask(FormatA("pdftoppm -r 36 -f %d -l %d %%s | md5sum", number, number));
+    };
+    EXPECT_EQ(see(2), see(1));
+}
+
 TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
     MixedPage page;
     for (const int reach : {2'000'000, 500'000'000}) {
