@@ -261,8 +261,11 @@ void BitmapRenderTarget::DrawPolyPolygonLine(const T2DArrayPoint& points, const 
 
 void BitmapRenderTarget::Stroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
                                 const CGDIPen* pen, int pointsPerUnit) {
-    if (!DrawsPen(pen) || points.empty() || effectiveClipRect.IsRectEmpty() ||
-        !TC_VERIFY(CountsFit(points, counts)))
+    if (!DrawsPen(pen) || points.empty() || !TC_VERIFY(CountsFit(points, counts)))
+        return;
+    if (GetBlendModeThrough(drawMode, pen->GetBlendMode()) == Fill::Erase)
+        PutSoftClipsAside(); // also where nothing of it shows
+    if (effectiveClipRect.IsRectEmpty())
         return;
     const auto fine =
         HasDistortions() ? std::nullopt : MakeFineLine(*pen, points, GetCurrentTransform(), pointsPerUnit);

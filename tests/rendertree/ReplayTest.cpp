@@ -410,19 +410,30 @@ TEST(Replay, WhatIsErasedInABlendBackgroundIsSoWithNothingUnderIt) {
 
 // What is drawn before a rubber and after it fades in two layers, also where the rubber is not.
 TEST(Replay, ARubberWithinASoftClipLeavesNoSeams) {
-    const auto draw = [](IRenderTarget& target) {
-        target.PushBlendBackground({});
-        target.PushClipArea(CRect(5, -20, 35, 60), {.featherWidth = 12});
-        Paint(target, {0, 0, 40, 40}, CGDIBrush(RGB(255, 0, 0)));
-        Paint(target, {15, 5, 25, 10}, Blending(0, Fill::Erase));
-        Paint(target, {0, 0, 40, 40}, CGDIBrush(RGB(0, 0, 255)));
-        target.PopClipArea();
-        target.PopBlendBackground(false);
-    };
-    Target direct({40, 40}), replayed({40, 40});
-    draw(direct);
-    ReplayInStripes(replayed, *Record(draw), 8);
-    EXPECT_EQ(Distance(replayed.View(), direct.View()), 0);
+    const CLineStyleSolid thick(5);
+    for (const bool stroked : {false, true}) {
+        const CGDIBrush rubber = Blending(0, Fill::Erase);
+        const CGDIPen   pen(rubber.GetFill(), &thick);
+        const auto      draw = [&](IRenderTarget& target) {
+            target.PushBlendBackground({});
+            target.PushClipArea(CRect(5, -20, 35, 60), {.featherWidth = 12});
+            Paint(target, {0, 0, 40, 40}, CGDIBrush(RGB(255, 0, 0)));
+            if (stroked) {
+                target.PushClipArea(CRect(15, 5, 25, 10), {});
+                target.DrawLine({0, 8}, {40, 8}, &pen);
+                target.PopClipArea();
+            } else {
+                Paint(target, {15, 5, 25, 10}, rubber);
+            }
+            Paint(target, {0, 0, 40, 40}, CGDIBrush(RGB(0, 0, 255)));
+            target.PopClipArea();
+            target.PopBlendBackground(false);
+        };
+        Target direct({40, 40}), replayed({40, 40});
+        draw(direct);
+        ReplayInStripes(replayed, *Record(draw), 8);
+        EXPECT_EQ(Distance(replayed.View(), direct.View()), 0) << stroked;
+    }
 }
 
 // Elsewhere, the rubbers of a whole page would make each redraw of a small part slow.
