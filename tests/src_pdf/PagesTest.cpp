@@ -816,6 +816,30 @@ TEST_F(Pages, WhatIsOpaqueIsOnePictureHoweverLarge) {
         EXPECT_GT(InkAt(*GetPlate({'P', char('a' + i)}), 35 + 40 * i, 250), 10) << i;
 }
 
+// Where pictures only meet, cairo lets the paper shine through.
+TEST_F(Pages, NoLightLinesShowBetweenFlattenedPictures) {
+    CCMYKColour spot(MakeKymc(0, 200, 0, 0), u"Coral");
+    spot.SetIsSpotColour(true);
+    const CGDIBrush         coral(&spot);
+    const CTransparencyFlat some(BYTE(200));
+    const CGDIBrush         panel(MakePtr<CFillSolid>(RGB(0, 0, 80)).get(), &some);
+    settings.colourSpace      = ColourSpace::Cmyk;
+    settings.pdfVersion       = PDFSettings::Pdf13;
+    settings.transAreaDpi     = 600;
+    settings.retainSpotColour = true; // so they stay in tiles
+    PublishTree([&](IRenderTarget& target) {
+        target.DrawRectangle(Points(20, 20, 30, 30), &coral, nullptr);
+        target.DrawRectangle(Points(10, 10, 290, 290), &panel, nullptr);
+    });
+    EXPECT_GT(CountOf(Ask("pdfimages -list %s"), " image "), 1);
+    Ask("pdftocairo -r 100 -png -singlefile %s " + folder.Path("seen"));
+    const auto seen = LoadPng(folder.Path("seen.png"));
+    for (int at = 60; at < 400; ++at) {
+        EXPECT_EQ(ColourAt(*seen, at, 380), ColourAt(*seen, 60, 380)) << at;
+        EXPECT_EQ(ColourAt(*seen, 380, at), ColourAt(*seen, 60, 380)) << at;
+    }
+}
+
 TEST_F(Pages, FlattenedLettersStaySharpAndBrightInFewerColours) {
     const CGDIBrush dark(RGB(20, 20, 60)), white(RGB(255, 255, 255));
     const CGDIFont  font(u"DejaVu Sans", -9000);

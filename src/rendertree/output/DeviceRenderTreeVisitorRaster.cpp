@@ -216,13 +216,19 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
             passes.KeepPlates(make(coarse.ApplyToMaxRect(shown)));
         }
     }
+    // Opaque tiles reach under the next ones, or readers would draw lines between them.
+    const auto reachOn = [](const CRect& tile) {
+        constexpr int lap = 64;
+        return CRect(tile.left, tile.top, tile.right + lap, tile.bottom + lap);
+    };
     const ProgressSubRange share(progress, nodes, int(tiles.size()));
     for (const CRect& tile : tiles) {
         if (OnVisitNode(node, 1))
             return;
-        const CRect rect = whole ? tile : getBoxIn(tile);
-        if (rect.IsRectEmpty())
+        const CRect shown = whole ? tile : getBoxIn(tile);
+        if (shown.IsRectEmpty())
             continue;
+        const CRect rect = whole || translucent ? shown : getBoxIn(Intersection(reachOn(shown), area));
         const PlatedPicture picture = make(rect);
         if (!picture.bitmap)
             return;
