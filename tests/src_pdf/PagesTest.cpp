@@ -696,6 +696,36 @@ TEST_F(Pages, WhatIsBentHasOnlyThePointsThatItNeeds) {
     EXPECT_LE(std::filesystem::file_size(path), 12'000);
 }
 
+TEST_F(Pages, ARecordedOneLastsWhileTheWindowRecordsAnew) {
+    const auto       picture = MixedPage::MakePicture(24);
+    TreeRenderTarget window;
+    const auto       record = [&](bool filled) {
+        window.BeginDraw();
+        window.SetDeviceClipRect(MixedPage::paper);
+        if (filled)
+            window.DrawBitmap(picture.get(), MixedPage::paper, nullptr, nullptr,
+                                    RenderTargetBitmapQuality::Bilinear);
+        window.EndDraw();
+    };
+    record(true);
+    bool held   = false;
+    Host().pump = [&] {
+        held |= window.GetTree()->GetRefCount() > 1;
+        record(false);
+        return true;
+    };
+    Open();
+    PDFRenderTreeVisitor visitor(device.get());
+    visitor.SetCanPumpUI();
+    visitor.BeginPage(MixedPage::paper, {}, {});
+    visitor.Render(window.GetTree());
+    visitor.EndPage();
+    Host().pump = nullptr;
+    Close();
+    EXPECT_TRUE(held);
+    EXPECT_EQ(Ask("pdfimages -list %s | awk '$3 == \"image\" {print $4}'"), "160 ");
+}
+
 // A circle of 11 metres, of which the page has some centimetres
 TEST_F(Pages, RecordedOnesHoldOnlyThoseLabelsOfALineThatShow) {
     CLineStyleCAD pipe;

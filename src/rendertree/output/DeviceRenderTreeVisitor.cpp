@@ -66,6 +66,8 @@ bool DeviceRenderTreeVisitor::OnVisitNode(const TreeNode*, int progressUnits) {
 void DeviceRenderTreeVisitor::Render(RenderTree* tree) {
     if (!TC_VERIFY(device && tree) || !tree->GetRoot())
         return;
+    const Kernel::CPtr<RenderTree> held =
+        tree->GetRefCount() > 0 ? tree : nullptr; // a pumped window records anew
     if (progress) {
         progress->SetRange(0, Clamp<int>(int64_t(tree->GetTotalNodeCount()) * unitsOfANode), unitsOfANode,
                            false);
