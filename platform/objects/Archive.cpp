@@ -1,5 +1,6 @@
 #include "platform/objects/Archive.h"
 
+#include "platform/base/Verify.h"
 #include "platform/objects/Persist.h"
 #include "platform/objects/SavedClass.h"
 
@@ -51,8 +52,13 @@ CArchive::CArchive(CFile* target, unsigned mode, int bufferSize, void*)
 
 CArchive::~CArchive() {
     try {
-        Close();
-    } catch (const std::exception&) {
+        try {
+            Close();
+        } catch (const std::exception& error) { // its file may have been closed before it
+            if (!loading)
+                TCTraceError(FormatA("The end of an archive was not written: %s", error.what()));
+        }
+    } catch (...) { // no memory, or the host's log fails
     }
 }
 

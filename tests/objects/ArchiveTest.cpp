@@ -1,8 +1,11 @@
+#include "platform/base/Host.h"
+#include "platform/objects/File.h"
 #include "platform/objects/Persist.h"
 #include "tests/objects/Examples.h"
 #include "tests/support/Archives.h"
+#include "tests/support/Files.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -121,6 +124,20 @@ TEST(Archive, LeavesTheFileWhereItStands) {
     WORD     first;
     CArchive(&file, CArchive::load) >> first;
     EXPECT_EQ(file.GetPosition(), 2u);
+}
+
+TEST(Archive, TheLogTellsThatItsFileWasClosedBeforeIt) {
+    const test::TempFolder folder;
+    std::string            log;
+    Host().log = [&](std::string_view text) { log += text; };
+    {
+        CFile    file(folder.Name("document"), CFile::modeCreate | CFile::modeWrite);
+        CArchive archive(&file, CArchive::store);
+        archive << DWORD(1);
+        file.Close();
+    }
+    Host().log = nullptr;
+    EXPECT_THAT(log, testing::StartsWith("The end of an archive was not written: "));
 }
 
 TEST(Archive, HostileGraphsAreRefused) {
