@@ -7,7 +7,7 @@
 #include "src/text/Font.h"
 
 // Objects that change the drawing state for the length of a scope, also of one that an exception leaves. One
-// without a name ends at once.
+// without a name ends at once, and one on the heap must end before the next that takes its place begins.
 
 namespace TovixGDI {
 

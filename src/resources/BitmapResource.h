@@ -84,7 +84,8 @@ public:
     void                    SetDisplayBitmap(int mode, int depth); // depth 0: 24, or 32 with transparency
     Kernel::CPtr<CLtBitmap> GetDisplayBitmap();
 
-    // Between these the bitmap is neither replaced nor disposed of.
+    // Between these the bitmap is neither replaced nor disposed of, and only this thread can load it. So draw
+    // no recorded page meanwhile: its threads could wait for ever.
     void LockBitmap() const;
     void UnlockBitmap() const;
 

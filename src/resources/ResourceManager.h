@@ -43,7 +43,7 @@ public:
     Kernel::CPtr<TCCloakroom> GetCloakroom() const { return cloakroom; }
     void                      SetCloakroom(Kernel::CPtr<TCCloakroom> room) { cloakroom = std::move(room); }
 
-    // For the colours of the library's own metafiles.
+    // For the colours of the library's own metafiles. It answers a new colour, which is deleted, or null.
     void SetTMFRemapper(Remapper, void* user);
     void GetTMFRemapper(Remapper&, void*& user) const;
 

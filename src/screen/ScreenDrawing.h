@@ -53,10 +53,11 @@ public:
     void Erase(const CRect& pixels);
     void Scroll(int dx, int dy); // what it lays bare is for the host to invalidate
 
-    // With useTree the page is recorded, and replayed on all processors. A recording that passes the time
-    // limit is given up for direct drawing, now and for good, which is logged. Decoding counts, so load the
-    // pictures first (GetBitmap(true)); a new ScreenDrawing records again. Unlimited, it records only while
-    // Num Lock is on.
+    // With useTree the page is recorded, and replayed on all processors once the host has drawn it: a counted
+    // brush or bitmap that it changes between two shapes shows its last state in both. A recording that
+    // passes the time limit is given up for direct drawing, now and for good, which is logged. Decoding
+    // counts, so load the pictures first (GetBitmap(true)); a new ScreenDrawing records again. Unlimited, it
+    // records only while Num Lock is on.
     void Draw(RenderTargetDraw*, bool eraseAreas, bool unlimited, bool useTree);
 
     void SetAbort(bool); // it holds until it is taken back
