@@ -242,24 +242,49 @@ void T2DGeometry::Thin(T2DArrayPoint* points, std::vector<int>* counts, double t
 
 void T2DGeometricLineOperations::Split(const T2DPolyPolygon& lines, const T2DPolyPolygon& area, T2DFill rule,
                                        T2DPolyPolygon* out) {
+    // All that a point or a segment can meet lies in the rows that it passes through. There are as many rows
+    // as leave an edge in two of them on average, but not more than points.
+    using Edge               = std::pair<CPoint, CPoint>;
+    const CRect       box    = lines.GetBBox();
+    const double      height = double(box.bottom) - box.top + 1;
+    double            rises  = height;
+    std::vector<Edge> edges;
+    area.ForEachPolygon([&](std::span<const CPoint> ring) {
+        for (size_t i = 0, before = ring.size() - 1; i < ring.size(); before = i++) {
+            const auto [top, bottom] = std::minmax(ring[before].y, ring[i].y);
+            if (bottom < box.top || top > box.bottom)
+                continue;
+            edges.emplace_back(ring[before], ring[i]);
+            rises += std::min(double(bottom) - top, height);
+        }
+    });
+    std::vector<std::vector<Edge>> rows(1 +
+                                        std::min(lines.points.size(), size_t(edges.size() * height / rises)));
+
+    const auto rowAt = [&](double y) {
+        return size_t(std::clamp((y - box.top) / height * rows.size(), 0.0, rows.size() - 1.0));
+    };
+    for (const Edge& edge : edges)
+        for (size_t row = rowAt(std::min(edge.first.y, edge.second.y));
+             row <= rowAt(std::max(edge.first.y, edge.second.y)); ++row)
+            rows[row].push_back(edge);
+
     const auto isInside = [&](Point point) {
         int winding = 0;
-        area.ForEachPolygon(
-            [&](std::span<const CPoint> ring) { winding += T2DWinding::OfRing(ring, point); });
+        for (const auto& [from, to] : rows[rowAt(point.y)])
+            winding += T2DWinding::OfEdge(from, to, point);
         return rule == T2DFill::Winding ? winding != 0 : winding % 2 != 0;
     };
-    // Where along it the segment may pass in or out, from 0 to 1
+    // Where along it the segment may pass in or out, from 0 to 1; some places repeat
     const auto getCrossings = [&](Point from, Point to) {
         std::vector<double> cuts{0, 1};
-        area.ForEachPolygon([&](std::span<const CPoint> ring) {
-            for (size_t i = 0, before = ring.size() - 1; i < ring.size(); before = i++) {
-                const double a = T2DWinding::Cross(ring[before], ring[i], from);
-                const double b = T2DWinding::Cross(ring[before], ring[i], to);
-                if (a * b < 0 &&
-                    T2DWinding::Cross(from, to, ring[before]) * T2DWinding::Cross(from, to, ring[i]) <= 0)
+        for (size_t row = rowAt(std::min(from.y, to.y)); row <= rowAt(std::max(from.y, to.y)); ++row)
+            for (const auto& [start, end] : rows[row]) {
+                const double a = T2DWinding::Cross(start, end, from);
+                const double b = T2DWinding::Cross(start, end, to);
+                if (a * b < 0 && T2DWinding::Cross(from, to, start) * T2DWinding::Cross(from, to, end) <= 0)
                     cuts.push_back(a / (a - b));
             }
-        });
         std::ranges::sort(cuts);
         return cuts;
     };
