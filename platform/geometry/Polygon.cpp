@@ -230,12 +230,18 @@ void T2DPolyPolygon::Orient(int direction) {
         if (ring.size() > 2)
             rings.push_back({ring, BoxOf(ring)});
     });
+    std::ranges::sort(rings, {}, [](const Ring& ring) { return ring.box.left; });
+    std::vector<const Ring*> reaching; // of those that begin no later, the ones that reach this ring
+    size_t                   next = 0;
     for (const Ring& ring : rings) {
+        if (next < rings.size() && rings[next].box.left == ring.box.left)
+            std::erase_if(reaching, [&](const Ring* other) { return other->box.right < ring.box.left; });
+        for (; next < rings.size() && rings[next].box.left == ring.box.left; ++next)
+            reaching.push_back(&rings[next]);
         bool clockwise = direction == 1;
-        for (const Ring& other : rings)
-            if (&other != &ring && other.box.left <= ring.box.left && other.box.right >= ring.box.right &&
-                other.box.top <= ring.box.top && other.box.bottom >= ring.box.bottom &&
-                Encloses(other.points, ring.points))
+        for (const Ring* other : reaching)
+            if (other != &ring && other->box.right >= ring.box.right && other->box.top <= ring.box.top &&
+                other->box.bottom >= ring.box.bottom && Encloses(other->points, ring.points))
                 clockwise = !clockwise;
         const double area = TwiceArea(ring.points);
         if (clockwise ? area < 0 : area > 0) {
