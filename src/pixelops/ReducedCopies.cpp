@@ -27,7 +27,7 @@ public:
         if (known != lasting.end()) {
             known->second &= isLasting;
         } else if (pixels.pin) {
-            std::erase_if(lasting, [](const auto& entry) { return entry.first.expired(); });
+            DropEnded();
             DropDead();
             lasting.emplace(pixels.pin, isLasting);
         }
@@ -82,12 +82,25 @@ private:
         View                      pixels;
     };
 
+    // All, unless thousands live: then the next call goes on where this one ends.
+    void DropEnded() {
+        size_t living = 0;
+        for (size_t left = lasting.size(); left > 0 && living < 1000; --left) {
+            if (next == lasting.end())
+                next = lasting.begin();
+            const bool ended = next->first.expired();
+            next             = ended ? lasting.erase(next) : std::next(next);
+            living += !ended;
+        }
+    }
+
     void DropDead() {
         std::erase_if(copies, [](const Copy& copy) { return copy.owner.expired(); });
     }
 
     mutable std::mutex                                           mutex;
     std::map<std::weak_ptr<const void>, bool, std::owner_less<>> lasting;
+    decltype(lasting)::iterator                                  next = lasting.end(); // to be looked at
     std::deque<Copy>                                             copies; // those last drawn first
 };
 
