@@ -194,7 +194,7 @@ void CDevice::SetPageName(const CString& name) { pageName = name; }
 
 void CDevice::OutputWarning(const CString& text) const {
     const CString message = pageName.empty() ? text : pageName + u": " + text;
-    if (std::ranges::find(warnings, message) == warnings.end())
+    if (given.insert(message).second)
         warnings.push_back(message);
 }
 

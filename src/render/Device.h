@@ -4,6 +4,8 @@
 #include "src/pixelops/FilterType.h"
 #include "src/render/DeviceState.h"
 
+#include <unordered_set>
+
 namespace TovixGDI {
 
 class CBitmap;
@@ -136,7 +138,7 @@ public:
     void                OutputWarning(const CString&) const;
     void                TakeWarnings(const CDevice&) const; // of one that has drawn a part
     const CStringArray& GetOutputWarnings() const { return warnings; }
-    void                ResetOutputWarnings() { warnings.clear(); }
+    void                ResetOutputWarnings() { warnings.clear(), given.clear(); }
 
     // The condition. When it fails, the text of that number becomes a warning, with the code unless it is -1.
     bool Check(bool condition, unsigned stringId, int code = -1) const;
@@ -145,9 +147,10 @@ protected:
     DeviceState state;
 
 private:
-    CString              pageName;
-    mutable CStringArray warnings;
-    CDeviceThread*       deviceThread = nullptr;
+    CString                             pageName;
+    mutable CStringArray                warnings;
+    mutable std::unordered_set<CString> given; // the same, to be found quickly
+    CDeviceThread*                      deviceThread = nullptr;
 };
 
 // The area and those below it, on a context without a world transform. Theirs is taken back first.
