@@ -128,14 +128,16 @@ bool IClassProperty::GetLoadDefaults() const { return true; }
 // Forks
 
 void TCClassPropertySession::Forks::Adopt(const std::string& name, Document document) {
-    Document& place = byName[name];
+    Document&            place = byName[name];
+    const pugi::xml_node root  = document->document_element();
+    if (place || root.first_attribute() || root.first_child()) // a root alone brings no numbers
+        elements.clear();
     if (place) { // numbers and homes spoke of what goes
         replaced.push_back(std::move(place));
         objects.clear();
         homes.clear();
     }
     place = std::move(document);
-    elements.clear();
 }
 
 pugi::xml_node TCClassPropertySession::Forks::FindChild(pugi::xml_node parent, const char* name) {
