@@ -46,7 +46,8 @@ std::optional<double> CBitmapRC::GetPenReach() const {
     if (StartLineEndExists() || FinishLineEndExists() || !style.IsSolid() ||
         style.HasValidPressureProfile() || style.HasTaper())
         return std::nullopt;
-    return style.GetReach() + std::abs(style.GetOffset());
+    const double withCorners = style.GetApproxBBox(CRect(), true).right; // an offset moves them further
+    return std::max(style.GetReach() + std::abs(style.GetOffset()), withCorners);
 }
 
 bool CBitmapRC::IsOutOfSight(const CRect& boxOfPath) const {

@@ -417,6 +417,19 @@ TEST(BitmapRC, AMiterReachesInFromCurvesFarOutside) {
     EXPECT_EQ(canvas.At(0, 20), 0u);
 }
 
+TEST(BitmapRC, ALineBesideItsPathReachesInWithItsCorners) {
+    T2DArrayPoint square;
+    for (const CPoint& corner : {CPoint(-175, -20), CPoint(-135, 20), CPoint(-175, 60), CPoint(-215, 20)})
+        square.push_back(corner);
+    CLineStyleSolid style(2);
+    style.SetOffset(100);
+
+    Canvas            canvas;
+    const CPenSession pen(&canvas, CFillSolid::GetStockBlack(), &style);
+    canvas.Polygon(square);
+    EXPECT_EQ(canvas.At(5, 20), 0u);
+}
+
 TEST(BitmapRC, PaintAndItsOpacities) {
     const CFillSolid        ink(black), translucentInk(black, {}, 128);
     const CTransparencyFlat half(128);
