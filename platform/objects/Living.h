@@ -5,11 +5,14 @@
 
 namespace Kernel {
 
+// Ends in this library: a plugin that made the object may be gone before its last borrower.
+std::shared_ptr<void*> MakePlace(void* object);
+
 // An object whose Living pointers are null once it has ended. They follow what is moved.
 template <class T>
 class Mortal {
 public:
-    Mortal() : whereItLives(std::make_shared<Mortal*>(this)) {}
+    Mortal() : whereItLives(MakePlace(this)) {}
     Mortal(const Mortal&) : Mortal() {}
     Mortal(Mortal&& other) noexcept : Mortal() { *this = std::move(other); }
     ~Mortal() { *whereItLives = nullptr; }
@@ -26,7 +29,7 @@ private:
     template <class>
     friend class Living;
 
-    std::shared_ptr<Mortal*> whereItLives;
+    std::shared_ptr<void*> whereItLives;
 };
 
 // Borrows an object that may end first.
@@ -41,11 +44,11 @@ public:
 
     bool HasEnded() const { return place && !*place; }
 
-       operator T*() const { return place ? static_cast<T*>(*place) : nullptr; }
+       operator T*() const { return place ? static_cast<T*>(static_cast<Mortal<T>*>(*place)) : nullptr; }
     T* operator->() const { return *this; }
 
 private:
-    std::shared_ptr<Mortal<T>*> place;
+    std::shared_ptr<void*> place;
 };
 
 } // namespace Kernel
