@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
+#include <cstdint>
 #include <utility>
 #include <vector>
 
@@ -20,6 +22,8 @@ public:
             return T{};
         T top = std::move(entries.back());
         entries.pop_back();
+        if (entries.size() <= ofHost)
+            ofHost = SIZE_MAX;
         return top;
     }
 
@@ -29,7 +33,15 @@ public:
     void Clear() {
         entries.clear();
         sealed = 0;
+        ofHost = SIZE_MAX;
     }
+
+    // What lies above so many was left by a renderer, and may have ended with it.
+    void NoteLeftovers(size_t above) {
+        if (entries.size() > above)
+            ofHost = std::min(ofHost, above);
+    }
+    bool IsTopOfHost() const { return CanPop() && entries.size() <= ofHost; }
 
     const T& Top() const { return entries.empty() ? whenEmpty : entries.back(); }
     bool     CanPop() const { return entries.size() > sealed; }
@@ -45,6 +57,7 @@ public:
 private:
     std::vector<T> entries;
     size_t         sealed = 0;
+    size_t         ofHost = SIZE_MAX; // at most
     T              whenEmpty;
 };
 

@@ -271,6 +271,7 @@ void CRenderContext::RunRenderer(CRenderer& renderer) {
         }
         throw;
     }
+    NoteLeftovers(before);
 }
 
 void CRenderContext::Reset() {

@@ -47,10 +47,10 @@ void CRenderContextStack::TellNewDevice() {
     if (!std::exchange(isDeviceNew, false))
         return;
     const auto tell = [&](const auto& stack, auto setter) {
-        if (stack.CanPop()) // else the host may have told the device itself
+        if (stack.IsTopOfHost()) // else the host may have told the device itself
             TellDevice(setter, stack.Top());
     };
-    if (const PaperTexture& paper = stacks.paperTextures.Top(); stacks.paperTextures.CanPop())
+    if (const PaperTexture& paper = stacks.paperTextures.Top(); stacks.paperTextures.IsTopOfHost())
         TellDevice(&CDevice::SetPaperTexture, paper.fill, paper.flag);
     tell(stacks.fonts, &CDevice::SetFont);
     tell(stacks.reColours, &CDevice::SetReColour);
@@ -58,6 +58,17 @@ void CRenderContextStack::TellNewDevice() {
     tell(stacks.drawModes, &CDevice::SetDrawMode);
     tell(stacks.colourAttributes, &CDevice::SetColourAttributes);
     tell(stacks.transparencyAttributes, &CDevice::SetTransparencyAttributes);
+}
+
+void CRenderContextStack::NoteLeftovers(const Stacks& before) {
+    const auto note = [&](auto stack) { (stacks.*stack).NoteLeftovers((before.*stack).Size()); };
+    note(&Stacks::paperTextures);
+    note(&Stacks::fonts);
+    note(&Stacks::reColours);
+    note(&Stacks::shades);
+    note(&Stacks::drawModes);
+    note(&Stacks::colourAttributes);
+    note(&Stacks::transparencyAttributes);
 }
 
 void CRenderContextStack::Init() {

@@ -51,8 +51,8 @@ public:
     CRenderContextStack(const CRenderContextStack&)            = delete;
     CRenderContextStack& operator=(const CRenderContextStack&) = delete;
 
-    // What has been pushed and not popped, also by a renderer, stays in force when the next page is rendered,
-    // and must still live; but clips do not. A bitmap's context drops everything.
+    // What has been pushed and not popped stays in force when the next page is rendered, and must still live;
+    // but clips do not. A renderer must pop what it pushes. A bitmap's context drops everything.
     virtual bool Create(std::unique_ptr<CDevice>);
     virtual void Init();    // after Create: pushes the attributes that lie below the host's
     virtual void Destroy(); // deletes the device and empties every stack
@@ -226,6 +226,7 @@ protected:
     const Stacks&                         GetStacks() const { return stacks; }
     const AttributeStack<WorldTransform>& GetWorldStack() const; // of the current mode
     void                                  TellNewDevice();       // when the next page is rendered
+    void                                  NoteLeftovers(const Stacks& before); // of a renderer
     bool                                  IsInitialised() const { return initialised; }
 
     // The finest pixels that can be told apart, to a unit of device space. 0: whole units are as fine as what

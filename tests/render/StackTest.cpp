@@ -225,6 +225,23 @@ TEST(Stacks, ANewDeviceGetsTheModesButNothingThatWasPushed) {
     EXPECT_EQ(context.Device().GetColourTransform(), transform.get());
 }
 
+TEST(Stacks, TheNextPageHoldsWhatTheHostPushedAndNothingThatARendererLeft) {
+    struct Pages : Recorder {
+        using Recorder::TellNewDevice;
+    } context;
+    struct Leaving : CRenderer {
+        const CRGBColour tint{RGB(0, 200, 0)};
+        void             Render(CRenderContext* page) override { page->PushReColour(&tint); }
+    } page;
+    context.PushShade(20);
+    context.Render(&page);
+
+    context.Open();
+    context.TellNewDevice();
+    EXPECT_EQ(context.Device().GetReColour(), nullptr);
+    EXPECT_EQ(context.Device().GetShade(), 20);
+}
+
 TEST(Stacks, ModesAreTakenOverAndFlagsHideAttributes) {
     Recorder          source, copy;
     const CPenSession pen(&copy, RGB(1, 2, 3), 5.0);
