@@ -18,8 +18,9 @@ class CColour;
 class DocResource;
 
 // What the resources of one document know of it. A host derives its own; resources that outlive it have none.
-// Move it only while none of them is drawn. Resources ask for the colour manager and search silently on
-// whichever thread draws them.
+// They follow one that is moved, also into an undo step: AttachToManager brings them back. Move or end it
+// only while none of them is drawn. Resources ask for the colour manager and search silently on whichever
+// thread draws them.
 class CGDIResourceManager : public Kernel::Mortal<CGDIResourceManager> {
 public:
     using Remapper = CColour* (*)(const CColour*, void* user);
